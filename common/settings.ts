@@ -1,0 +1,45 @@
+/**
+ * Every value that a deployment of Zelto Chat decides, for the desktop process and the pages alike.
+ * The values here are those of the local workspace (`npm run workspace`).
+ */
+
+export type EnvironmentKey = 'stage' | 'dev' | 'prod'
+
+/** The HTTPS origin of each environment, without a trailing slash. It is part of every account's id. */
+export const ENVIRONMENTS: Readonly<Record<EnvironmentKey, string>> = {
+  stage: 'https://stage.zelto.localhost',
+  dev: 'https://dev.zelto.localhost',
+  prod: 'https://prod.zelto.localhost',
+}
+
+/** A second host name under which `stage` answers; links to it count as links to `stage`. */
+export const STAGE_ALIAS = 'https://test.zelto.localhost'
+
+/** The WebSocket origins of the meeting media servers that the app's own meeting room connects to. */
+export const MEDIA_ORIGINS: readonly string[] = ['wss://media.zelto.localhost']
+
+/** The page that a group invitation is shared as. */
+export const GROUP_INVITE_PAGE = 'https://invite.zelto.localhost/app/invite/index.html'
+
+/** The partner portal's origin on each environment. */
+export const PORTAL_ORIGINS: Readonly<Record<EnvironmentKey, string>> = {
+  stage: 'https://portal-stage.zelto.localhost',
+  dev: 'https://portal-dev.zelto.localhost',
+  prod: 'https://portal.zelto.localhost',
+}
+
+/**
+ * The Ed25519 public key (base64) with which each environment signs the heads of its key log.
+ * Null: the environment signs nothing, and its log shows as unsigned.
+ */
+export const KEY_LOG_PUBLIC_KEYS: Readonly<Record<EnvironmentKey, string | null>> = {
+  stage: null,
+  dev: null,
+  prod: null,
+}
+
+/** The identifier under which Windows groups the app's windows and notifications. */
+export const APP_USER_MODEL_ID = 'no.zelto.chat'
+
+/** The scheme of links that open the app, registered with the operating system. */
+export const LINK_SCHEME = 'vaduzuzev'

@@ -1,0 +1,23 @@
+import { defineConfig } from 'vite'
+
+/** Everything that runs on Node: each entry becomes one file in `build/`. Packages stay in `node_modules`. */
+export default defineConfig({
+  publicDir: false,
+  build: {
+    ssr: true,
+    outDir: 'build',
+    emptyOutDir: false,
+    target: 'node20',
+    sourcemap: true,
+    minify: false,
+    rolldownOptions: {
+      external: ['electron'],
+      input: {
+        electron: 'desktop/electron.ts',
+        chromium: 'runtime/main.ts',
+        workspace: 'workspace-server/main.ts',
+      },
+      output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+    },
+  },
+})
