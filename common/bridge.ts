@@ -18,6 +18,9 @@ import type {
   UpdateInfo,
 } from './records.ts'
 
+/** The origin of the app's own pages, and the one that every server call of a page goes through. */
+export const APP_ORIGIN = 'zelto://app'
+
 /** Requests: a page asks, one handler in the desktop process answers. */
 export type BridgeCalls = {
   'zelto:marivent:mount': (bounds: PortalBounds) => PortalState
@@ -79,65 +82,86 @@ export type BridgeEvents = {
   'zelto:deeplink': string
 }
 
+/**
+ * The functions of the object that a page finds as `window.zelto`, each with its channel. A name that begins with `on`
+ * subscribes to an event; every other one is a request.
+ */
+export const BRIDGE_MEMBERS = {
+  mariventMount: 'zelto:marivent:mount',
+  mariventResize: 'zelto:marivent:resize',
+  mariventClose: 'zelto:marivent:close',
+  mariventSignIn: 'zelto:marivent:signIn',
+  onMariventState: 'zelto:marivent:state',
+  openMeeting: 'zelto:mote:open',
+  openRoom: 'zelto:room:open',
+  closeRoom: 'zelto:room:close',
+  onRoomClosed: 'zelto:room:closed',
+  roomHandoff: 'zelto:room:handoff',
+  roomLeave: 'zelto:room:leave',
+  onRoomCall: 'zelto:room:call',
+  loadSession: 'zelto:session:load',
+  saveSession: 'zelto:session:save',
+  clearSession: 'zelto:session:clear',
+  setUpstream: 'zelto:setUpstream',
+  loadKeys: 'zelto:e2ee:load',
+  saveKeys: 'zelto:e2ee:save',
+  clearKeys: 'zelto:e2ee:clear',
+  signIn: 'zelto:signIn',
+  vaultCanUnlock: 'zelto:vault:canUnlock',
+  vaultUnlock: 'zelto:vault:unlock',
+  vaultClipboardClear: 'zelto:vault:clipboardClear',
+  vaultProtect: 'zelto:vault:protect',
+  onVaultLock: 'zelto:vault:lock',
+  setBadge: 'zelto:badge',
+  download: 'zelto:download',
+  captureScreen: 'zelto:screenshot:capture',
+  openScreenshotSettings: 'zelto:screenshot:settings',
+  appearance: 'zelto:appearance',
+  screenshotCopyPref: 'zelto:screenshot:copyPref',
+  shellSettings: 'zelto:shell',
+  copyDiagnostics: 'zelto:diagnostics:copy',
+  showLogs: 'zelto:logs:show',
+  saveAs: 'zelto:saveAs',
+  copyImage: 'zelto:copyImage',
+  artifactStage: 'zelto:artifact:stage',
+  artifactRelease: 'zelto:artifact:release',
+  artifactConnectKiro: 'zelto:artifact:connectKiro',
+  onArtifactEvent: 'zelto:artifact:event',
+  notify: 'zelto:notify',
+  dismissNotification: 'zelto:notification:dismiss',
+  notificationSettings: 'zelto:notification:settings',
+  share: 'zelto:share',
+  onNotificationAction: 'zelto:notification:action',
+  onCommand: 'zelto:command',
+  onOpenConversation: 'zelto:open-conversation',
+  onMeetingClosed: 'zelto:mote:closed',
+  onDeepLink: 'zelto:deeplink',
+  deepLinkReady: 'zelto:deeplink:ready',
+  build: 'zelto:build',
+  updates: 'zelto:updates',
+  reportError: 'zelto:diagnostics:error',
+} as const satisfies Record<string, keyof BridgeCalls | keyof BridgeEvents>
+
+export type BridgeMember = keyof typeof BRIDGE_MEMBERS
+
 type Call<C extends keyof BridgeCalls> = (...args: Parameters<BridgeCalls[C]>) => Promise<ReturnType<BridgeCalls[C]>>
 /** Subscribes a handler and answers the function that removes exactly that handler. */
 type Subscribe<E extends keyof BridgeEvents> = (handler: (value: BridgeEvents[E]) => void) => () => void
 
-/** The object that a page finds as `window.zelto`. */
-export type DesktopBridge = {
+type BridgeFunctions = {
+  [M in BridgeMember]: (typeof BRIDGE_MEMBERS)[M] extends infer C
+    ? C extends keyof BridgeCalls
+      ? Call<C>
+      : C extends keyof BridgeEvents
+        ? Subscribe<C>
+        : never
+    : never
+}
+
+/** What a page finds as `window.zelto`. */
+export type DesktopBridge = BridgeFunctions & {
+  /** `APP_ORIGIN` */
   apiOrigin: string
+  /** The operating system: `darwin`, `win32` or `linux`. */
   platform: string
-  mariventMount: Call<'zelto:marivent:mount'>
-  mariventResize: Call<'zelto:marivent:resize'>
-  mariventClose: Call<'zelto:marivent:close'>
-  mariventSignIn: Call<'zelto:marivent:signIn'>
-  onMariventState: Subscribe<'zelto:marivent:state'>
-  openMeeting: Call<'zelto:mote:open'>
-  openRoom: Call<'zelto:room:open'>
-  closeRoom: Call<'zelto:room:close'>
-  onRoomClosed: Subscribe<'zelto:room:closed'>
-  roomHandoff: Call<'zelto:room:handoff'>
-  roomLeave: Call<'zelto:room:leave'>
-  onRoomCall: Subscribe<'zelto:room:call'>
-  loadSession: Call<'zelto:session:load'>
-  saveSession: Call<'zelto:session:save'>
-  clearSession: Call<'zelto:session:clear'>
-  setUpstream: Call<'zelto:setUpstream'>
-  loadKeys: Call<'zelto:e2ee:load'>
-  saveKeys: Call<'zelto:e2ee:save'>
-  clearKeys: Call<'zelto:e2ee:clear'>
-  signIn: Call<'zelto:signIn'>
-  vaultCanUnlock: Call<'zelto:vault:canUnlock'>
-  vaultUnlock: Call<'zelto:vault:unlock'>
-  vaultClipboardClear: Call<'zelto:vault:clipboardClear'>
-  vaultProtect: Call<'zelto:vault:protect'>
-  onVaultLock: Subscribe<'zelto:vault:lock'>
-  setBadge: Call<'zelto:badge'>
-  download: Call<'zelto:download'>
-  captureScreen: Call<'zelto:screenshot:capture'>
-  openScreenshotSettings: Call<'zelto:screenshot:settings'>
-  appearance: Call<'zelto:appearance'>
-  screenshotCopyPref: Call<'zelto:screenshot:copyPref'>
-  shellSettings: Call<'zelto:shell'>
-  copyDiagnostics: Call<'zelto:diagnostics:copy'>
-  showLogs: Call<'zelto:logs:show'>
-  saveAs: Call<'zelto:saveAs'>
-  copyImage: Call<'zelto:copyImage'>
-  artifactStage: Call<'zelto:artifact:stage'>
-  artifactRelease: Call<'zelto:artifact:release'>
-  artifactConnectKiro: Call<'zelto:artifact:connectKiro'>
-  onArtifactEvent: Subscribe<'zelto:artifact:event'>
-  notify: Call<'zelto:notify'>
-  dismissNotification: Call<'zelto:notification:dismiss'>
-  notificationSettings: Call<'zelto:notification:settings'>
-  share: Call<'zelto:share'>
-  onNotificationAction: Subscribe<'zelto:notification:action'>
-  onCommand: Subscribe<'zelto:command'>
-  onOpenConversation: Subscribe<'zelto:open-conversation'>
-  onMeetingClosed: Subscribe<'zelto:mote:closed'>
-  onDeepLink: Subscribe<'zelto:deeplink'>
-  deepLinkReady: Call<'zelto:deeplink:ready'>
-  build: Call<'zelto:build'>
-  updates: Call<'zelto:updates'>
-  reportError: Call<'zelto:diagnostics:error'>
 }
