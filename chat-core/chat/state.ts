@@ -1,0 +1,163 @@
+/** What `ChatStore` holds and does, as screens and companion stores see it. `chatStore.ts` makes one. */
+import type { StoreApi } from 'zustand/vanilla'
+import type { ApiClient } from '../api/client.ts'
+import type {
+  AssistantRecord,
+  Company,
+  Conversation,
+  ConversationRef,
+  DirectoryMember,
+  Message,
+  PendingMessage,
+  PinnedMessage,
+  ReadMark,
+  SentTranslation,
+  Session,
+  SessionStorage,
+  TypingMember,
+} from '../api/types.ts'
+
+export type ChatStore = StoreApi<ChatState>
+
+/** The messages and the state of the open conversation. */
+export type Thread = {
+  conversationId: ConversationRef
+  /** Ascending, one for each `message_seq`. Unchanged messages keep their objects. */
+  messages: Message[]
+  typing: TypingMember[]
+  presence: Record<string, unknown>
+  /** How far the others have read. */
+  readState: ReadMark[]
+  /** How far I have read. */
+  lastReadSeq: number
+  lastMessageSeq: number
+  pinnedMessage: PinnedMessage | null
+  /** The server has older messages. */
+  hasMore: boolean
+  loadingOlder: boolean
+}
+
+/** Why the server refused a call with 401: its `reason`, or ''. */
+export type Unauthorized = { path: string; reason: string }
+
+export type ChatFields = {
+  /** `ready` from the first adopted session on. */
+  status: 'starting' | 'signed-out' | 'ready'
+  /** The one client of the active account. Read it at the moment of a call. */
+  client: ApiClient
+  storage: SessionStorage | null
+  session: Session | null
+  /**
+   * Counts the adopted sessions. Whoever waits compares it afterwards: `session` itself is also replaced
+   * when a company is chosen or a login is repaired, and that is still the same account.
+   */
+  adoption: number
+  /** Raised when conversations get new refs; list answers that were asked for before are dropped then. */
+  conversationRevision: number
+  accounts: Session[]
+  activeAccount: number
+  /** Unread messages of each account, in the order of `accounts`. */
+  accountUnread: number[]
+  /** The person is signing in to one more account. */
+  adding: boolean
+  me: string
+  company: string
+  companies: Company[]
+  /** The event stream is open. */
+  connected: boolean
+  /** The rows of all companies, newest message first. */
+  conversations: Conversation[]
+  unreadTotal: number
+  directory: DirectoryMember[]
+  activeId: ConversationRef | null
+  thread: Thread | null
+  /** The outbox of the active account, in the order of writing. */
+  pending: PendingMessage[]
+  error: string | null
+  replyTo: Message | null
+  /** The rows come from the cache, and no list has been fetched since. */
+  stale: boolean
+  /** The last refresh or send found no network. */
+  offline: boolean
+}
+
+export type AccountActions = {
+  /** Start-up: loads the saved accounts and opens the active one. */
+  attach(storage: SessionStorage): Promise<void>
+  /** After a sign-in. Rejects with a text for the person, and changes nothing, when the account can't be saved. */
+  adoptSession(session: Session): Promise<void>
+  /** Rejects like `adoptSession`. */
+  switchAccount(index: number): Promise<void>
+  beginAddAccount(): void
+  cancelAddAccount(): void
+  refreshAccountBadges(): Promise<void>
+  signOut(): Promise<void>
+  /** Hears of every call that the server refused with 401. */
+  recoverSession(refusal: Unauthorized): Promise<void>
+  selectCompany(slug: string): Promise<void>
+  /** Stops the stream and every timer of this store, for a page or a test that ends. */
+  close(): void
+}
+
+export type ListActions = {
+  refreshCompanies(): Promise<void>
+  refreshConversations(): Promise<void>
+  refreshConversationRow(ref: ConversationRef): Promise<void>
+  refreshInbox(): Promise<void>
+  loadDirectory(options?: { force?: boolean }): Promise<void>
+  /** Rejects with the server's failure after the row shows the server's values again. */
+  setFlags(ref: ConversationRef, flags: Partial<Conversation>): Promise<void>
+}
+
+export type ThreadActions = {
+  /** Takes a ref or a bare conversation id. Failures stand in `error`. */
+  openConversation(ref: ConversationRef): Promise<void>
+  closeConversation(): void
+  refreshThread(): Promise<void>
+  loadOlder(): Promise<void>
+  setReplyTo(message: Message | null): void
+  react(seq: number, emoji: string): Promise<void>
+  deleteMessage(seq: number): Promise<void>
+  markRead(seq: number): Promise<void>
+  notifyTyping(): Promise<void>
+  /** Opens my direct conversation with somebody, or creates it. Rejects after setting `error`. */
+  startDirect(email: string, fallbackCompany?: string, options?: { secure?: boolean }): Promise<void>
+}
+
+export type OutboxActions = {
+  /** Puts a text for the open conversation into the outbox and resolves when this sending round ends. */
+  send(text: string, translation?: SentTranslation, nuvra?: AssistantRecord): Promise<void>
+  /** Tries a failed entry again. */
+  retry(clientToken: string): Promise<void>
+  flushOutbox(): Promise<void>
+}
+
+export type EventActions = {
+  /** Opens the event stream anew for what is open now. */
+  startRealtime(): void
+  stopRealtime(): void
+}
+
+export type DraftActions = {
+  /**
+   * The composer calls this on every change; `drafts` has the text at once. The conversation's row follows after
+   * a pause, and so does the server, which never sees the draft of a secure conversation.
+   */
+  saveDraft(ref: ConversationRef, text: string): void
+  /** Drops the waiting save, for a conversation that is being moved or left. Its row has the text then. */
+  cancelDraftSave(ref: ConversationRef): void
+}
+
+export type ChatState = ChatFields &
+  AccountActions &
+  ListActions &
+  ThreadActions &
+  OutboxActions &
+  EventActions &
+  DraftActions & {
+    /** Texts being written. Apart from `ChatStore`, so that a key press redraws the composer alone. */
+    drafts: DraftStore
+  }
+
+/** `texts` has an entry for each conversation that was written in since the account was opened. */
+export type DraftStore = StoreApi<{ texts: Readonly<Record<ConversationRef, string>> }>
