@@ -1,0 +1,92 @@
+import type { SecureEnvelope } from './envelope.ts'
+import { markUnreadable, type ConversationRow, type MessageRow, securePlaceholder } from './conversations.ts'
+
+/**
+ * What the rest of the chat may ask of the secure engine. The keys of one account are loaded at a time, so every
+ * question goes through `forAccount`: one account's keys never touch another account's rows.
+ */
+export type SecureEngine = {
+  /**
+   * The secure side of this account (`accountId` of `common/account.ts`), or `withoutKeys` while its keys aren't
+   * loaded. Ask again after every wait instead of keeping the answer.
+   */
+  forAccount(account: string): SecureAccount
+  /**
+   * Calls back whenever keys were loaded, replaced or dropped: rows that were unreadable may open now, unsent texts
+   * can be opened, and those written before have to be sealed anew.
+   */
+  onKeysChanged(listener: () => void): () => void
+}
+
+export type SecureAccount = {
+  readonly ready: boolean
+
+  /**
+   * Encrypts a text for everybody in the conversation (a full row: participants and mode). The answer is what to post
+   * in place of the `body`; keep it on the entry and post that very one at every further try.
+   * Fails with the `ZeltoHttpError` of a call to the key directory. Every other failure concerns this conversation
+   * alone: hold back its entries and go on with the others.
+   */
+  encryptForConversation(client: KeyServer, conversation: ConversationRow, text: string): Promise<SecureBody>
+  /** The person pressed retry: members whose keys were refused lately are asked for again at the next try. */
+  retryKeys(conversation: ConversationRow): void
+
+  /**
+   * Opens the rows that carry an envelope, marks those that don't open, and forgets the texts of deleted ones.
+   * The same list comes back when no row carries an envelope.
+   */
+  decryptMessages<Row extends MessageRow>(ref: string, messages: Row[]): Row[]
+  /** Keeps the text of a message that this device has sent, under the number that the server gave it. */
+  recordOwn(ref: string, seq: number, record: SecureRecord): void
+  /** A message was deleted: its text goes from previews and search. */
+  forgetMessage(ref: string, seq: number): void
+
+  /** The list preview of a secure conversation; null leaves the server's. */
+  securePreview(conversation: ConversationRow): string | null
+  /** The newest 30 kept texts that contain the query, in one conversation or in all. */
+  search(query: string, ref?: string): SecureHit[]
+
+  /** Seals an unsent text for the page's database. Null: keep it in memory and write nothing. */
+  sealUnsent(text: string): string | null
+  /** Null when these keys didn't seal it. */
+  openUnsent(sealed: string): string | null
+}
+
+/** What a secure message is posted with, beside an empty `body`. */
+export type SecureBody = { ciphertext: SecureEnvelope; mentions?: string[] }
+
+/** A message's text as this device keeps it: the only place where it lies in the clear. */
+export type SecureRecord = { text: string; mentions?: string[]; sender: string; at: string }
+
+export type SecureHit = { conversationRef: string; seq: number; record: SecureRecord }
+
+/** The part of `ApiClient` that the engine uses. Answers are `unknown` until `directory.ts` has read them. */
+export type KeyServer = {
+  get(path: string, options?: CallOptions): Promise<unknown>
+  post(path: string, body?: unknown, options?: CallOptions): Promise<unknown>
+  put(path: string, body?: unknown, options?: CallOptions): Promise<unknown>
+  del(path: string, options?: CallOptions): Promise<unknown>
+}
+type CallOptions = { query?: Record<string, string | number | boolean | undefined>; timeoutMs?: number }
+
+/** An account without keys: it reads nothing, sends nothing and never passes a text through. */
+export const withoutKeys: SecureAccount = {
+  ready: false,
+  encryptForConversation: async () => {
+    throw new Error('secure: no keys for this account')
+  },
+  retryKeys: () => {},
+  decryptMessages: (_ref, messages) => markUnreadable(messages),
+  recordOwn: () => {},
+  forgetMessage: () => {},
+  securePreview: securePlaceholder,
+  search: () => [],
+  sealUnsent: () => null,
+  openUnsent: () => null,
+}
+
+/** For a host without key storage: every account is without keys. */
+export const noSecureEngine: SecureEngine = {
+  forAccount: () => withoutKeys,
+  onKeysChanged: () => () => {},
+}
