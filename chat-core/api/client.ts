@@ -1,0 +1,334 @@
+import { accountId } from '../../common/account.ts'
+import { isGateExempt, pageGate, type RateLimitGate } from './rateLimit.ts'
+import { noSpans, routeTemplate, SPAN_UPLOAD_PATH, type SpanRecorder } from './telemetry.ts'
+import { defaultTransport, progressFetcher, type Transport, type UploadProgress } from './transport.ts'
+import type { Session } from './types.ts'
+
+export type Query = Readonly<Record<string, string | number | boolean | null | undefined>>
+
+export type RequestOptions = {
+  query?: Query
+  /** Sent as JSON; a form, a blob or bytes are sent as they are. */
+  body?: unknown
+  headers?: Readonly<Record<string, string>>
+  signal?: AbortSignal
+  /** How long the server may take to begin its answer. */
+  timeoutMs?: number
+  /** Answers the response itself. */
+  raw?: boolean
+  /** Of a form, a blob or bytes. */
+  onProgress?: UploadProgress
+  /** Measures this call even when it isn't in the sample. */
+  forceTrace?: boolean
+}
+type RawOptions = RequestOptions & { raw: true }
+
+/** A 401 answer: whoever owns the session decides what becomes of it. */
+export type Unauthorized = { path: string; reason: string }
+export type UnauthorizedHandler = (event: Unauthorized) => void
+
+/** What the clients of one page share. */
+export type ClientWorld = { gate: RateLimitGate; spans: SpanRecorder }
+
+/** A server call that failed. Its message is ready to be shown. */
+export class ZeltoHttpError extends Error {
+  override readonly name = 'ZeltoHttpError'
+  /** 0: no answer came. */
+  readonly status: number
+  readonly code: string | undefined
+  readonly body: unknown
+
+  constructor(status: number, message: string, body?: unknown) {
+    super(message)
+    this.status = status
+    this.body = body
+    const code = field(body, 'code')
+    this.code = typeof code === 'string' ? code : undefined
+  }
+
+  get isAuth(): boolean {
+    return this.status === 401 || this.status === 403
+  }
+
+  /** Trying again later may help. */
+  get isTransient(): boolean {
+    return this.status === 0 || this.status === 429 || this.status >= 500
+  }
+
+  get isRateLimited(): boolean {
+    return this.status === 429
+  }
+}
+
+/** Every call of the page to the server, for one signed-in account and, when asked, for one company. */
+export class ApiClient {
+  session: Session | null = null
+  fetcher: Transport | null
+  onUnauthorized: UnauthorizedHandler | null = null
+  readonly world: ClientWorld
+
+  constructor(fetcher: Transport | null = null, world: Partial<ClientWorld> = {}) {
+    this.fetcher = fetcher
+    this.world = { gate: world.gate ?? pageGate, spans: world.spans ?? noSpans }
+  }
+
+  setFetcher(fetcher: Transport | null): void {
+    this.fetcher = fetcher
+  }
+
+  setSession(session: Session | null): void {
+    this.session = session
+  }
+
+  /** The same account, seen from one company. */
+  forCompany(company: string): ApiClient {
+    const scoped = new ApiClient(this.fetcher, this.world)
+    const session = this.session
+    scoped.session = session && { ...session, company }
+    scoped.onUnauthorized = event => {
+      // A late 401 of the account before must not end the session of the one that is active now.
+      if (isSameLogin(this.session, session)) this.onUnauthorized?.(event)
+    }
+    return scoped
+  }
+
+  getSession(): Session | null {
+    return this.session
+  }
+
+  setCompany(company: string): void {
+    if (this.session) this.session = { ...this.session, company }
+  }
+
+  setUnauthorizedHandler(handler: UnauthorizedHandler | null): void {
+    this.onUnauthorized = handler
+  }
+
+  get company(): string {
+    return this.session?.company ?? ''
+  }
+
+  get me(): string {
+    return this.session?.me ?? ''
+  }
+
+  get baseUrl(): string {
+    return this.session?.baseUrl ?? ''
+  }
+
+  get gate(): RateLimitGate {
+    return this.world.gate
+  }
+
+  url(path: string, query: Query = {}): string {
+    const origin = (this.session?.apiOrigin || this.baseUrl).replace(/\/+$/, '') || UNREACHABLE
+    const url = new URL(`${origin}${path.startsWith('/') ? '' : '/'}${path}`)
+    for (const [name, value] of Object.entries(query)) {
+      if (value !== undefined && value !== null && value !== '') url.searchParams.set(name, String(value))
+    }
+    return url.href
+  }
+
+  headers(extra: Readonly<Record<string, string>> = {}): Record<string, string> {
+    const headers: Record<string, string> = { Accept: 'application/json', 'X-Zelto-Client': 'zelto-chat', ...extra }
+    const account = this.session && proxiedAccountId(this.session)
+    if (account) headers['X-Zelto-Account'] = account
+    if (this.session?.cookie) headers.Cookie = this.session.cookie
+    return headers
+  }
+
+  /** A session that brings its cookie as text wants none of the page's own beside it. */
+  get credentials(): 'omit' | 'include' {
+    return this.session?.cookie ? 'omit' : 'include'
+  }
+
+  get(path: string, options: RawOptions): Promise<Response>
+  get<T = unknown>(path: string, options?: RequestOptions): Promise<T>
+  get(path: string, options?: RequestOptions): Promise<unknown> {
+    return this.request('GET', path, options)
+  }
+
+  post<T = unknown>(path: string, body?: unknown, options?: RequestOptions): Promise<T> {
+    return this.request('POST', path, { ...options, body })
+  }
+
+  patch<T = unknown>(path: string, body?: unknown, options?: RequestOptions): Promise<T> {
+    return this.request('PATCH', path, { ...options, body })
+  }
+
+  put<T = unknown>(path: string, body?: unknown, options?: RequestOptions): Promise<T> {
+    return this.request('PUT', path, { ...options, body })
+  }
+
+  del<T = unknown>(path: string, options?: RequestOptions): Promise<T> {
+    return this.request('DELETE', path, options)
+  }
+
+  /** Answers the parsed JSON of a successful answer (null for an empty one); fails with a `ZeltoHttpError`. */
+  request(method: string, path: string, options: RawOptions): Promise<Response>
+  request<T = unknown>(method: string, path: string, options?: RequestOptions): Promise<T>
+  async request(method: string, path: string, options: RequestOptions = {}): Promise<unknown> {
+    const response = await this.send(method, path, options)
+    if (options.raw) {
+      this.report(response, path)
+      if (!response.ok && response.status !== 304) throw new ZeltoHttpError(response.status, response.statusText)
+      return response
+    }
+    const body = parseBody(await readText(response))
+    this.report(response, path, body)
+    if (!response.ok) throw new ZeltoHttpError(response.status, messageOf(response, body), body)
+    return body
+  }
+
+  /** The address that a GET of the path leads to: stored files lie behind short-lived signed addresses. */
+  async resolveRedirect(path: string, query?: Query): Promise<string> {
+    const url = this.url(path, query)
+    const init = { method: 'GET', headers: this.headers(), credentials: this.credentials }
+    const response = await (this.fetcher ?? defaultTransport)(url, init).catch(fail)
+    this.report(response, path)
+    // Only the address was asked for; the file itself need not come along.
+    response.body?.cancel().catch(() => undefined)
+    // The desktop process hides redirects to other origins in this header.
+    const target = response.headers.get('x-zelto-location')
+      ?? (response.status >= 300 && response.status < 400 ? response.headers.get('location') : null)
+    if (target) return new URL(target, url).href
+    if (!response.ok) throw new ZeltoHttpError(response.status, response.statusText)
+    return response.url || url
+  }
+
+  private async send(method: string, path: string, options: RequestOptions): Promise<Response> {
+    const { body, signal, onProgress } = options
+    const isRawBody = isFormOrBytes(body)
+    const route = routeTemplate(path)
+    const span = route === SPAN_UPLOAD_PATH
+      ? null
+      : this.world.spans.begin(`client.${method} ${route}`, { 'http.method': method, 'http.route': route }, options.forceTrace)
+
+    const controller = new AbortController()
+    const abort = () => controller.abort(signal?.reason)
+    if (signal?.aborted) abort()
+    else signal?.addEventListener('abort', abort)
+    const timer = setTimeout(
+      () => controller.abort(new DOMException('The server did not answer in time', 'TimeoutError')),
+      options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
+    )
+    const transport = this.fetcher ?? defaultTransport
+    try {
+      const response = await (isRawBody && onProgress ? progressFetcher(onProgress, transport) : transport)(
+        this.url(path, options.query),
+        {
+          method,
+          headers: this.headers({
+            ...(body !== undefined && !isRawBody && { 'Content-Type': 'application/json' }),
+            ...options.headers,
+            ...(span && { traceparent: span.traceparent }),
+          }),
+          body: isRawBody ? body : JSON.stringify(body),
+          signal: controller.signal,
+          credentials: this.credentials,
+        },
+      )
+      span?.finish({ 'http.status_code': response.status })
+      return response
+    } catch (error) {
+      span?.finish({ error: (error instanceof Error && error.name) || 'network' })
+      return fail(error)
+    } finally {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', abort)
+    }
+  }
+
+  /** Tells of limits and lost sessions before the caller hears of the failure. */
+  private report(response: Response, path: string, body?: unknown): void {
+    if (response.status === 429 && !isGateExempt(path, body)) {
+      this.gate.recordRetryAfter(response.headers.get('retry-after'))
+    }
+    if (response.status === 401) {
+      const reason = field(body, 'reason')
+      this.onUnauthorized?.({ path, reason: typeof reason === 'string' ? reason : '' })
+    }
+  }
+}
+
+/** A client of its own for a saved account, for work beside the active one. */
+export function clientForSession(session: Session, like?: ApiClient): ApiClient {
+  const client = new ApiClient(like?.fetcher, like?.world)
+  client.setSession(session)
+  return client
+}
+
+/** The id by which the desktop process finds the account's cookies; null when the call doesn't pass through it. */
+export function proxiedAccountId(session: Session): string | null {
+  return /^zelto:\/\/app(\/env\/(stage|dev|prod))?$/.test(session.apiOrigin ?? '') ? accountId(session) : null
+}
+
+const DEFAULT_TIMEOUT_MS = 20_000
+/** Nothing answers here, so that a call without an account fails like one without a network. */
+const UNREACHABLE = 'https://signed-out.invalid'
+/** An answer whose body stays silent for so long will not end any more. */
+const SILENT_BODY_MS = 30_000
+
+const KNOWN_ERRORS: Readonly<Record<string, string>> = {
+  guest_forbidden: 'Som gjest kan du lese og skrive i samtalen, men ikke endre den.',
+}
+
+function messageOf(response: Response, body: unknown): string {
+  const code = field(body, 'code')
+  const error = field(body, 'error')
+  return (typeof code === 'string' && Object.hasOwn(KNOWN_ERRORS, code) && KNOWN_ERRORS[code])
+    || (typeof error === 'string' && error)
+    || response.statusText
+    || `HTTP ${response.status}`
+}
+
+function fail(error: unknown): never {
+  throw new ZeltoHttpError(0, (error instanceof Error && error.message) || 'network error')
+}
+
+/** A connection that dies inside an answer would otherwise hold up every refresh that waits its turn behind it. */
+async function readText(response: Response): Promise<string> {
+  const reader = response.body?.getReader()
+  if (!reader) return ''
+  const decoder = new TextDecoder()
+  let text = ''
+  try {
+    for (;;) {
+      const { done, value } = await unlessSilent(reader.read())
+      if (done) return text + decoder.decode()
+      text += decoder.decode(value, { stream: true })
+    }
+  } catch (error) {
+    reader.cancel().catch(() => undefined)
+    return fail(error)
+  }
+}
+
+async function unlessSilent<T>(read: Promise<T>): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const silence = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error('The answer broke off')), SILENT_BODY_MS)
+  })
+  return Promise.race([read, silence]).finally(() => clearTimeout(timer))
+}
+
+function parseBody(text: string): unknown {
+  if (!text) return null
+  try {
+    return JSON.parse(text)
+  } catch {
+    return { error: text.slice(0, 200) }
+  }
+}
+
+function isFormOrBytes(body: unknown): body is FormData | Blob | ArrayBuffer | Uint8Array<ArrayBuffer> {
+  return body instanceof FormData || body instanceof Blob || body instanceof ArrayBuffer || ArrayBuffer.isView(body)
+}
+
+function isSameLogin(a: Session | null, b: Session | null): boolean {
+  return a?.cookie === b?.cookie && a?.me === b?.me && a?.baseUrl === b?.baseUrl
+}
+
+function field(body: unknown, name: string): unknown {
+  return typeof body === 'object' && body !== null ? (body as Record<string, unknown>)[name] : undefined
+}
