@@ -198,6 +198,8 @@ export type PendingMessage = {
   failed: boolean
   /** The conversation was end-to-end encrypted when this was written: it never leaves in the clear. */
   secure?: boolean
+  /** The text of a secure entry as the page's database keeps it. `body` is '' until it could be opened. */
+  sealed?: string
   replyToSeq?: number
   translation?: SentTranslation
   nuvra?: AssistantRecord

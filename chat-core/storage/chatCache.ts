@@ -1,0 +1,158 @@
+import { accountId } from '../../common/account.ts'
+import type { Company, Conversation, ConversationRef, Message, PendingMessage, Session } from '../api/types.ts'
+import { redactSecureConversation, stripSecureMessage } from '../secure/conversations.ts'
+import { noSecureEngine, type SecureEngine } from '../secure/engine.ts'
+import { NamespacedStore, type KeyValueStorage } from './namespacedStore.ts'
+
+/** What the chat draws at once after a start, before the server has answered. */
+export type ChatSnapshot = {
+  companies: Company[]
+  /** At most 200, newest message first. */
+  conversations: Conversation[]
+  savedAt: number
+}
+
+/**
+ * What one page keeps of its accounts between two starts. Nothing here is the truth: the server's answer takes its
+ * place as soon as there is one. Only the outbox exists nowhere else. Failures of the database are cache misses.
+ *
+ * The text of a secure conversation is never written in the clear.
+ */
+export type ChatCache = {
+  /** The account's own part of the database, for other features that keep something there. */
+  chatCacheFor(session: Session | null): NamespacedStore | null
+
+  loadSnapshot(session: Session | null): Promise<ChatSnapshot | null>
+  saveSnapshot(session: Session | null, companies: Company[], conversations: Conversation[]): Promise<void>
+
+  loadThreadCache(session: Session | null, ref: ConversationRef): Promise<Message[] | null>
+  /** Keeps the newest 50 messages, and the 100 threads that were used last. */
+  saveThreadCache(session: Session | null, ref: ConversationRef, messages: Message[]): Promise<void>
+  removeThreadCache(session: Session | null, ref: ConversationRef): Promise<void>
+
+  /** Entries that this device's keys can't open yet have their `sealed` text and an empty `body`. */
+  loadOutbox(session: Session | null): Promise<PendingMessage[]>
+  /** Leaves out secure entries that can't be sealed: without keys they live in memory alone. */
+  saveOutbox(session: Session | null, pending: PendingMessage[]): Promise<void>
+  /** Opens sealed entries, once the keys are there. The same list comes back when none opened. */
+  openSealed(session: Session | null, pending: PendingMessage[]): PendingMessage[]
+
+  /** The size in characters, or null without a database. */
+  chatCacheBytes(session: Session | null): Promise<number | null>
+  /** Empties the cache for a person who wants the space back. Messages that wait to be sent stay. */
+  clearChatCache(session: Session | null): Promise<void>
+  /** Leaves nothing of the account. */
+  dropChatCache(session: Session | null): Promise<void>
+}
+
+const SNAPSHOT_ROWS = 200
+const THREAD_MESSAGES = 50
+const THREADS = 100
+
+export function createChatCache(
+  storage: KeyValueStorage | null,
+  { secure = noSecureEngine, now = Date.now }: { secure?: SecureEngine; now?: () => number } = {},
+): ChatCache {
+  const stores = new Map<string, NamespacedStore>()
+
+  function chatCacheFor(session: Session | null): NamespacedStore | null {
+    if (!storage || !session) return null
+    const namespace = chatNamespace(session)
+    const store = stores.get(namespace) ?? new NamespacedStore(storage, namespace)
+    stores.set(namespace, store)
+    return store
+  }
+
+  function openSealed(session: Session | null, pending: PendingMessage[]): PendingMessage[] {
+    if (!session) return pending
+    const keys = secure.forAccount(accountId(session))
+    const opened = pending.map(entry => {
+      const body = entry.sealed && !entry.body ? keys.openUnsent(entry.sealed) : null
+      return body === null ? entry : { ...entry, body }
+    })
+    return opened.some((entry, index) => entry !== pending[index]) ? opened : pending
+  }
+
+  return {
+    chatCacheFor,
+    openSealed,
+
+    async loadSnapshot(session) {
+      const snapshot = (await chatCacheFor(session)?.get('snapshot')) as ChatSnapshot | null | undefined
+      if (!Array.isArray(snapshot?.conversations)) return null
+      return { ...snapshot, conversations: snapshot.conversations.map(redactRow) }
+    },
+    async saveSnapshot(session, companies, conversations) {
+      await chatCacheFor(session)?.set('snapshot', {
+        companies,
+        conversations: conversations.slice(0, SNAPSHOT_ROWS).map(redactRow),
+        savedAt: now(),
+      } satisfies ChatSnapshot)
+    },
+
+    async loadThreadCache(session, ref) {
+      const store = chatCacheFor(session)
+      const messages = await store?.get(`thread:${ref}`)
+      if (!Array.isArray(messages)) return null
+      void store?.touch(`thread:${ref}`)
+      return (messages as Message[]).map(stripSecureMessage)
+    },
+    async saveThreadCache(session, ref, messages) {
+      const store = chatCacheFor(session)
+      if (!store) return
+      const newest = messages.toSorted((a, b) => a.message_seq - b.message_seq).slice(-THREAD_MESSAGES)
+      await store.set(`thread:${ref}`, newest.map(stripSecureMessage))
+      await store.evict('thread:', THREADS)
+    },
+    async removeThreadCache(session, ref) {
+      await chatCacheFor(session)?.remove(`thread:${ref}`)
+    },
+
+    async loadOutbox(session) {
+      const entries = await chatCacheFor(session)?.get('outbox')
+      return openSealed(session, Array.isArray(entries) ? entries.filter(isPendingMessage) : [])
+    },
+    async saveOutbox(session, pending) {
+      const store = chatCacheFor(session)
+      if (!session || !store) return
+      const keys = secure.forAccount(accountId(session))
+      const entries = pending.flatMap(entry => {
+        if (!entry.secure) return [entry]
+        // Sealed anew each time: the keys may have been replaced since.
+        const sealed = (entry.body && keys.sealUnsent(entry.body)) || entry.sealed
+        return sealed ? [{ ...entry, body: '', sealed }] : []
+      })
+      await (entries.length > 0 ? store.set('outbox', entries) : store.remove('outbox'))
+    },
+
+    async chatCacheBytes(session) {
+      return (await chatCacheFor(session)?.bytes()) ?? null
+    },
+    async clearChatCache(session) {
+      const store = chatCacheFor(session)
+      for (const key of (await store?.keys()) ?? []) {
+        if (key !== 'outbox') await store?.remove(key)
+      }
+    },
+    async dropChatCache(session) {
+      if (!session) return
+      await chatCacheFor(session)?.clear()
+      stores.delete(chatNamespace(session))
+    },
+  }
+}
+
+/** The account's name in the database. */
+export function chatNamespace(session: Session): string {
+  return `${session.baseUrl.replace(/\/+$/, '')}|${session.me.toLowerCase()}`
+}
+
+/** A partial row doesn't tell whether its conversation is secure, so its draft isn't written either. */
+function redactRow(row: Conversation): Conversation {
+  return row.partial ? { ...row, draft: null } : redactSecureConversation(row)
+}
+
+function isPendingMessage(entry: unknown): entry is PendingMessage {
+  const { clientToken, conversationId } = (entry ?? {}) as Partial<PendingMessage>
+  return typeof clientToken === 'string' && typeof conversationId === 'string'
+}
