@@ -1,0 +1,3 @@
+import type { IconTable } from './Icon.tsx'
+
+export const iconComponents: IconTable = {}

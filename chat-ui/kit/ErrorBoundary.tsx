@@ -1,0 +1,37 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+import styles from './ErrorBoundary.module.css'
+
+type Props = { children: ReactNode; onError?: (error: Error, componentStack: string) => void; showDetails?: boolean }
+
+/** Shows the crash screen in place of children that failed to draw. It leans on nothing, not even on the theme. */
+export class ErrorBoundary extends Component<Props, { error: Error | null }> {
+  override state: { error: Error | null } = { error: null }
+
+  static getDerivedStateFromError(thrown: unknown) {
+    return { error: thrown instanceof Error ? thrown : new Error(String(thrown)) }
+  }
+
+  override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo) {
+    const { error } = ErrorBoundary.getDerivedStateFromError(thrown)
+    try {
+      this.props.onError?.(error, componentStack ?? '')
+    } catch (failure) {
+      console.error('The crash could not be reported', failure)
+    }
+  }
+
+  override render() {
+    const { error } = this.state
+    if (!error) return this.props.children
+    return (
+      <main className={styles.crash}>
+        <h1>Noe gikk galt</h1>
+        <p>Appen støtte på en uventet feil og måtte lukke skjermbildet. Ingenting du har sendt er tapt.</p>
+        <button type="button" onClick={() => this.setState({ error: null })}>
+          Prøv igjen
+        </button>
+        {this.props.showDetails && <pre tabIndex={0}>{error.stack || error.message}</pre>}
+      </main>
+    )
+  }
+}

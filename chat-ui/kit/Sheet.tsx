@@ -1,0 +1,214 @@
+import { createContext, use, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { hasGlyph } from '../icons/glyphs.ts'
+import { Icon } from '../icons/Icon.tsx'
+import { classes } from './classes.ts'
+import { useKeys } from './keys.ts'
+import { placePopover, popoverWidth } from './placePopover.ts'
+import { Pressable, type Point, type Press } from './Pressable.tsx'
+import styles from './Sheet.module.css'
+import { Text } from './Text.tsx'
+import { splitWidth, useWindowSize, type Size } from './windowSize.ts'
+
+export type SheetProps = {
+  title?: string
+  /** The backdrop was pressed, or Escape: the owner takes the sheet away. */
+  onClose: () => void
+  /** Asks for a dialog in the middle. */
+  dialog?: boolean
+  size?: 'wide'
+  /** Asks for a menu at this point. */
+  anchor?: Point | null
+  role?: 'dialog' | 'alertdialog' | 'menu'
+  accessibilityLabel?: string
+  children: ReactNode
+}
+
+/** True inside a popover, where rows are drawn tighter. */
+export const compactSheetContext = createContext(false)
+
+/**
+ * The container of every menu, picker and dialog: a popover at a point, a centred dialog, or a sheet from the
+ * bottom, which is also what the other two become in a narrow window. Dialogs and bottom sheets fill the nearest
+ * positioned ancestor, a popover stands above the whole window.
+ */
+export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilityLabel, children }: SheetProps) {
+  const window = useWindowSize()
+  const wide = window.width >= splitWidth
+  const form = anchor && wide ? 'popover' : dialog && wide ? 'dialog' : 'bottom'
+  const layer = useRef<HTMLDivElement>(null)
+  const panel = useRef<HTMLDivElement>(null)
+  const measured = useMeasuredPopover(form === 'popover', layer, panel)
+  useFocusInside(panel)
+  useKeys({ Escape: onClose }, { modal: true })
+
+  const labelled = role !== undefined || accessibilityLabel !== undefined
+  return (
+    // One tree for all three forms, so that a half-written form survives when the window gets narrow.
+    <div
+      ref={layer}
+      className={classes(styles.layer, styles[form], size && styles[size])}
+      popover={form === 'popover' ? 'manual' : undefined}
+      // What happens in a sheet is none of the business of the row or message that opened it.
+      onClick={event => event.stopPropagation()}
+      onContextMenu={event => event.stopPropagation()}
+      onKeyDown={event => panel.current && moveFocus(event, panel.current)}
+    >
+      <button
+        type="button"
+        className={styles.backdrop}
+        aria-label="Lukk"
+        tabIndex={-1}
+        onClick={onClose}
+        onContextMenu={event => {
+          event.preventDefault()
+          onClose()
+        }}
+      />
+      <div
+        ref={panel}
+        className={styles.panel}
+        tabIndex={-1}
+        role={role}
+        aria-label={labelled ? (accessibilityLabel ?? title) : undefined}
+        aria-modal={role ? true : undefined}
+        style={
+          form === 'popover' && anchor
+            ? {
+                width: popoverWidth,
+                ...(measured ? placePopover(anchor, measured, window) : { left: anchor.x, top: anchor.y, opacity: 0 }),
+              }
+            : undefined
+        }
+      >
+        {form === 'bottom' && <span className={styles.grabber} />}
+        {title && (
+          <Text as="h2" lines={1} className={styles.title}>
+            {title}
+          </Text>
+        )}
+        <div className={styles.content}>
+          <compactSheetContext.Provider value={form === 'popover'}>{children}</compactSheetContext.Provider>
+        </div>
+      </div>
+    </div>
+  )
+}
+
+export type SheetItemProps = {
+  label: string
+  /** An icon's name, or an emoji. */
+  icon?: string
+  danger?: boolean
+  onPress: (press: Press) => void
+  hint?: string
+  value?: string
+  chevron?: boolean
+  disabled?: boolean
+}
+
+export function SheetItem({ label, icon, danger, onPress, hint, value, chevron, disabled }: SheetItemProps) {
+  const compact = use(compactSheetContext)
+  return (
+    <Pressable
+      className={classes(styles.item, compact && styles.compact, danger && styles.danger)}
+      aria-label={value ? `${label}, ${value}` : label}
+      hint={hint}
+      disabled={disabled}
+      onPress={onPress}
+      data-sheet-item
+    >
+      {icon && (
+        <span className={styles.icon} aria-hidden>
+          {hasGlyph(icon) ? <Icon name={icon} size={compact ? 18 : 20} /> : icon}
+        </span>
+      )}
+      <Text lines={1} className={styles.label}>
+        {label}
+      </Text>
+      {value && (
+        <Text lines={1} className={styles.value}>
+          {value}
+        </Text>
+      )}
+      {chevron && (
+        <span className={styles.chevron} aria-hidden>
+          ›
+        </span>
+      )}
+    </Pressable>
+  )
+}
+
+/**
+ * Lifts the layer above everything, out of reach of scrollers and transforms around it, and answers the panel's
+ * size. It is known before the first paint, so a menu never flashes at the place where it doesn't fit.
+ */
+function useMeasuredPopover(
+  active: boolean,
+  layer: { current: HTMLDivElement | null },
+  panel: { current: HTMLDivElement | null },
+): Size | null {
+  const [size, setSize] = useState<Size | null>(null)
+  useLayoutEffect(() => {
+    const element = panel.current
+    if (!active || !element) return
+    layer.current?.showPopover()
+    const measure = () => {
+      const { offsetWidth: width, offsetHeight: height } = element
+      setSize(last => (last?.width === width && last.height === height ? last : { width, height }))
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => {
+      observer.disconnect()
+      setSize(null)
+    }
+  }, [active, layer, panel])
+  return size
+}
+
+/** Moves the focus into the sheet, and back to where it was when the sheet goes. */
+function useFocusInside(panel: { current: HTMLDivElement | null }): void {
+  // Read while rendering: a field with `autoFocus` has taken the focus by the time effects run.
+  const [before] = useState(() => document.activeElement)
+  useLayoutEffect(() => {
+    const element = panel.current
+    if (!element) return
+    if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
+    return () => {
+      const lost = document.activeElement === document.body || element.contains(document.activeElement)
+      if (lost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [before, panel])
+}
+
+const focusable = [
+  'a[href]',
+  'button:enabled',
+  'input:enabled:not([type=radio])',
+  'input[type=radio]:checked',
+  'select:enabled',
+  'textarea:enabled',
+  '[tabindex="0"]',
+].join()
+
+/** Arrows walk the rows of a menu; Tab goes round inside the sheet. */
+function moveFocus(event: KeyboardEvent, panel: HTMLElement): void {
+  const at = document.activeElement as HTMLElement
+  const onRow = at === panel || at.hasAttribute('data-sheet-item')
+  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
+  if (step && onRow) {
+    const rows = [...panel.querySelectorAll<HTMLElement>('[data-sheet-item]:enabled')]
+    const next = at === panel ? (step > 0 ? 0 : -1) : (rows.indexOf(at) + step) % rows.length
+    rows.at(next)?.focus()
+    event.preventDefault()
+  } else if (event.key === 'Tab') {
+    const stops = [...panel.querySelectorAll<HTMLElement>(focusable)].filter(stop => stop.tabIndex >= 0)
+    const edge = event.shiftKey ? stops[0] : stops.at(-1)
+    if (at !== edge && !(at === panel && event.shiftKey)) return
+    ;(event.shiftKey ? stops.at(-1) : stops[0])?.focus()
+    event.preventDefault()
+  }
+}
+

@@ -1,0 +1,30 @@
+import type { ComponentProps } from 'react'
+import styles from './Switch.module.css'
+import { Text } from './Text.tsx'
+
+export type SwitchProps = Omit<ComponentProps<'input'>, 'onChange' | 'checked'> & {
+  label: string
+  description?: string
+  checked: boolean
+  onChange: (on: boolean) => void
+}
+
+/** A setting that takes hold at once. The whole row can be pressed. */
+export function Switch({ label, description, checked, onChange, ...rest }: SwitchProps) {
+  return (
+    <label className={styles.row}>
+      <span className={styles.texts}>
+        <span>{label}</span>
+        {description && <Text size="secondary" tone="muted">{description}</Text>}
+      </span>
+      <input
+        type="checkbox"
+        role="switch"
+        className={styles.switch}
+        checked={checked}
+        onChange={event => onChange(event.target.checked)}
+        {...rest}
+      />
+    </label>
+  )
+}

@@ -1,0 +1,57 @@
+import type { KeyboardEvent, ReactNode } from 'react'
+import { classes } from './classes.ts'
+import { Pressable } from './Pressable.tsx'
+import { ScrollArea } from './ScrollArea.tsx'
+import styles from './TabStrip.module.css'
+import { Text } from './Text.tsx'
+
+export type Tab<Key extends string> = {
+  key: Key
+  label: string
+  accessibilityLabel?: string
+  glyph?: ReactNode
+  badge?: number
+}
+
+export type TabStripProps<Key extends string> = {
+  tabs: readonly Tab<Key>[]
+  value: Key
+  onChange: (key: Key) => void
+  dense?: boolean
+  /** `stretch` gives every tab an equal share of the width; else they scroll sideways. */
+  align?: 'stretch'
+}
+
+export function TabStrip<Key extends string>({ tabs, value, onChange, dense, align }: TabStripProps<Key>) {
+  const reachable = tabs.some(tab => tab.key === value) ? value : tabs[0]?.key
+  return (
+    <ScrollArea horizontal role="tablist" className={classes(styles.strip, align && styles[align])} onKeyDown={walk}>
+      {tabs.map(tab => (
+        <Pressable
+          key={tab.key}
+          role="tab"
+          className={classes(styles.tab, dense && styles.dense)}
+          aria-label={tab.accessibilityLabel ?? tab.label}
+          aria-selected={tab.key === value}
+          tabIndex={tab.key === reachable ? 0 : -1}
+          onPress={() => onChange(tab.key)}
+        >
+          {tab.glyph}
+          <Text lines={1}>{tab.label}</Text>
+          {tab.badge !== undefined && tab.badge > 0 && (
+            <span className={styles.badge}>{tab.badge > 99 ? '99+' : tab.badge}</span>
+          )}
+        </Pressable>
+      ))}
+    </ScrollArea>
+  )
+}
+
+/** Tab reaches the chosen tab, arrows go on from there. */
+function walk(event: KeyboardEvent<HTMLElement>): void {
+  const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0
+  if (!step) return
+  const tabs = [...event.currentTarget.children] as HTMLElement[]
+  tabs.at((tabs.indexOf(document.activeElement as HTMLElement) + step) % tabs.length)?.focus()
+  event.preventDefault()
+}

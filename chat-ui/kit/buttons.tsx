@@ -1,0 +1,75 @@
+import { Icon } from '../icons/Icon.tsx'
+import type { IconName } from '../icons/glyphs.ts'
+import styles from './buttons.module.css'
+import { classes } from './classes.ts'
+import { Pressable, type PressableProps } from './Pressable.tsx'
+import { Text } from './Text.tsx'
+
+export type PrimaryPillButtonProps = Omit<PressableProps, 'children'> & { label: string; busy?: boolean }
+
+/** The one thing to do on a screen. With `type="submit"` it sends the form around it. */
+export function PrimaryPillButton({ label, busy, disabled, className, ...rest }: PrimaryPillButtonProps) {
+  return (
+    <Pressable
+      className={classes(styles.pill, styles.primary, className)}
+      aria-label={label}
+      aria-busy={busy || undefined}
+      disabled={disabled || busy}
+      {...rest}
+    >
+      <Text lines={1}>{busy ? 'Vent …' : label}</Text>
+    </Pressable>
+  )
+}
+
+export type PillButtonProps = Omit<PressableProps, 'children'> & {
+  label: string
+  accessibilityLabel?: string
+  icon?: IconName
+  tone?: 'danger'
+}
+
+export function PillButton({ label, accessibilityLabel, icon, tone, className, ...rest }: PillButtonProps) {
+  return (
+    <Pressable
+      className={classes(styles.pill, styles.outlined, tone && styles[tone], className)}
+      aria-label={accessibilityLabel ?? label}
+      {...rest}
+    >
+      {icon && <Icon name={icon} size={14} />}
+      <Text lines={1}>{label}</Text>
+    </Pressable>
+  )
+}
+
+export type IconButtonProps = Omit<PressableProps, 'children'> & {
+  icon: IconName
+  /** What the button does; also shown when the pointer rests on it. */
+  label: string
+  /** Of the round button; the icon takes about half. */
+  size?: number
+  iconSize?: number
+  selected?: boolean
+}
+
+export function IconButton({
+  icon, label, size = 36, iconSize = Math.round(size * 0.55), selected, className, style, ...rest
+}: IconButtonProps) {
+  return (
+    <Pressable
+      className={classes(styles.round, selected && styles.selected, className)}
+      aria-label={label}
+      aria-pressed={selected}
+      title={label}
+      style={{ width: size, height: size, ...style }}
+      {...rest}
+    >
+      <Icon name={icon} size={iconSize} />
+    </Pressable>
+  )
+}
+
+/** Opens the drawer, from the top bars of narrow windows and of the business screens. */
+export function MenuButton({ onPress }: Pick<PressableProps, 'onPress'>) {
+  return <IconButton icon="menu" label="Meny" size={40} iconSize={24} style={{ marginLeft: -8 }} onPress={onPress} />
+}

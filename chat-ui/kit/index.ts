@@ -1,0 +1,30 @@
+export { Text, type TextProps, type TextTone } from './Text.tsx'
+export { Column, Row, type StackProps } from './layout.tsx'
+export {
+  Pressable, pressOf, pressPoint, rightClickProps, type Point, type Press, type PressableProps,
+} from './Pressable.tsx'
+export {
+  IconButton, MenuButton, PillButton, PrimaryPillButton,
+  type IconButtonProps, type PillButtonProps, type PrimaryPillButtonProps,
+} from './buttons.tsx'
+export { TextArea, TextField, type TextAreaProps, type TextFieldProps } from './TextField.tsx'
+export { Switch, type SwitchProps } from './Switch.tsx'
+export { RadioGroup, type RadioGroupProps, type RadioOption } from './RadioGroup.tsx'
+export { TabStrip, type Tab, type TabStripProps } from './TabStrip.tsx'
+export {
+  ChipRow, FilterChip, LabeledChipGroup, OptionChips, StatusPill,
+  type FilterChipProps, type OptionChipsProps, type StatusTone,
+} from './chips.tsx'
+export { BackHeader, DrawerSectionHeader, ScreenTitleBar, SectionHeader, SectionLabel } from './headers.tsx'
+export { EmptyText, ErrorLine, LabelValueRow, StatTile } from './notes.tsx'
+export { LiveText } from './LiveText.tsx'
+export { Spinner } from './Spinner.tsx'
+export { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
+export { VirtualList, type ListView, type VirtualListHandle, type VirtualListProps } from './VirtualList.tsx'
+export { compactSheetContext, Sheet, SheetItem, type SheetItemProps, type SheetProps } from './Sheet.tsx'
+export { ConfirmDialog, type ConfirmDialogProps } from './ConfirmDialog.tsx'
+export { NoticeToast } from './NoticeToast.tsx'
+export { ErrorBoundary } from './ErrorBoundary.tsx'
+export { useKeys } from './keys.ts'
+export { splitWidth, useWindowSize, type Size } from './windowSize.ts'
+export { classes } from './classes.ts'

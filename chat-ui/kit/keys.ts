@@ -1,0 +1,56 @@
+import { useEffect, useRef, useState } from 'react'
+
+type Key = 'Escape' | 'Enter'
+/** Answers false to leave the key to whoever is below. */
+type KeyHandler = (event: KeyboardEvent) => boolean | void
+type Layer = { order: number; modal: boolean; keys: () => Partial<Record<Key, KeyHandler>> }
+
+/**
+ * Takes Escape and Enter while `active`. One stack decides who is asked: the newest first, an inner component
+ * before the one around it, and nobody below a `modal` layer. So a menu closes before the dialog under it.
+ */
+export function useKeys(
+  keys: Partial<Record<Key, KeyHandler>>,
+  { active = true, modal = false }: { active?: boolean; modal?: boolean } = {},
+): void {
+  const latest = useRef(keys)
+  useEffect(() => {
+    latest.current = keys
+  })
+  // Numbers are drawn while rendering, since effects run from the inside out and would put the inner layer below.
+  const [order, setOrder] = useState(nextOrder)
+  const [wasActive, setWasActive] = useState(active)
+  if (active !== wasActive) {
+    setWasActive(active)
+    setOrder(nextOrder)
+  }
+  useEffect(() => {
+    if (!active) return
+    const layer: Layer = { order, modal, keys: () => latest.current }
+    if (layers.length === 0) window.addEventListener('keydown', ask, true)
+    layers.push(layer)
+    layers.sort((a, b) => b.order - a.order)
+    return () => {
+      layers.splice(layers.indexOf(layer), 1)
+      if (layers.length === 0) window.removeEventListener('keydown', ask, true)
+    }
+  }, [active, modal, order])
+}
+
+const layers: Layer[] = []
+let drawn = 0
+const nextOrder = () => ++drawn
+
+function ask(event: KeyboardEvent): void {
+  // While a word is being composed, both keys belong to the input method.
+  if (event.defaultPrevented || event.isComposing || (event.key !== 'Escape' && event.key !== 'Enter')) return
+  for (const layer of layers) {
+    const handler: KeyHandler | undefined = layer.keys()[event.key]
+    if (handler && handler(event) !== false) {
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    if (layer.modal) return
+  }
+}

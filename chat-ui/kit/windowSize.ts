@@ -1,0 +1,23 @@
+import { useSyncExternalStore } from 'react'
+
+export type Size = { width: number; height: number }
+
+/** From this width the app shows list and content side by side, menus as popovers and forms as dialogs. */
+export const splitWidth = 760
+
+export function useWindowSize(): Size {
+  return useSyncExternalStore(watch, read)
+}
+
+let last: Size = { width: 0, height: 0 }
+
+function read(): Size {
+  const { innerWidth: width, innerHeight: height } = window
+  if (width !== last.width || height !== last.height) last = { width, height }
+  return last
+}
+
+function watch(changed: () => void): () => void {
+  window.addEventListener('resize', changed)
+  return () => window.removeEventListener('resize', changed)
+}

@@ -1,0 +1,2 @@
+export { ThemeProvider, useTheme } from './ThemeProvider.tsx'
+export * from './theme.ts'
