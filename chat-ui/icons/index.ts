@@ -1,4 +1,5 @@
 export { Icon, IconProvider, type IconComponent, type IconTable } from './Icon.tsx'
 export { hasGlyph, iconGlyphs, type IconName } from './glyphs.ts'
-export { iconComponents } from './iconComponents.tsx'
+export { iconComponents, renderIconPrimitive } from './iconComponents.tsx'
+export { envelopeShape, iconPrimitiveBuilders, iconShapes, starPoints, type IconPrimitive } from './iconShapes.ts'
 export { LineIcon, type LineIconName } from './LineIcon.tsx'
