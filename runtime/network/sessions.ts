@@ -1,11 +1,17 @@
+import { join } from 'node:path'
+import { pipeline, type Readable, type Transform } from 'node:stream'
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
 import type { PlatformSession, PlatformSessions, SecureStorage } from '../../desktop/platform.ts'
+import { createCookieJar, type SessionJar } from './cookieJar.ts'
 import type { HostMap } from './hosts.ts'
+import { createTransport, type Answer, type Outgoing, type Send } from './transport.ts'
 
 export type PermissionRequestHandler = Parameters<PlatformSession['setPermissionRequestHandler']>[0]
 export type PermissionCheckHandler = Parameters<PlatformSession['setPermissionCheckHandler']>[0]
 
-/** A session with what the engine needs to know of it. */
+/** A session with what the engine and the network need to know of it. */
 export interface NetworkSession extends PlatformSession {
+  readonly cookies: SessionJar
   /** What the desktop process decides when a page asks for a permission. */
   readonly permissions: { readonly request: PermissionRequestHandler; readonly check: PermissionCheckHandler }
 }
@@ -22,6 +28,112 @@ export type SessionsOptions = {
   hosts: HostMap
 }
 
-export function createSessions(options: SessionsOptions): NetworkSessions {
-  throw new Error(`Not built yet: sessions in ${options.dir}`)
+export function createSessions({ dir, secureStorage, hosts }: SessionsOptions): NetworkSessions {
+  const send = createTransport(hosts)
+  const partitions = new Map<string, NetworkSession>()
+
+  function open(file: string | null): NetworkSession {
+    const session = createSession(createCookieJar(file, secureStorage), send)
+    process.once('exit', session.cookies.save)
+    return session
+  }
+
+  return {
+    defaultSession: open(join(dir, 'cookies.bin')),
+    fromPartition(partition) {
+      let session = partitions.get(partition)
+      if (!session) {
+        const name = /^persist:(.+)/s.exec(partition)?.[1]
+        session = open(name ? join(dir, 'Partitions', encodeURIComponent(name), 'cookies.bin') : null)
+        partitions.set(partition, session)
+      }
+      return session
+    },
+  }
+}
+
+function createSession(cookies: SessionJar, send: Send): NetworkSession {
+  const permissions: { request: PermissionRequestHandler; check: PermissionCheckHandler } = { request: null, check: null }
+  return {
+    cookies,
+    permissions,
+    fetch: (url, init) => fetchWith(send, cookies, url, init),
+    async clearStorageData() {
+      cookies.clear()
+    },
+    setPermissionRequestHandler(handler) {
+      permissions.request = handler
+    },
+    setPermissionCheckHandler(handler) {
+      permissions.check = handler
+    },
+  }
+}
+
+const MOST_REDIRECTS = 20
+
+async function fetchWith(send: Send, cookies: SessionJar, url: string, init: RequestInit = {}): Promise<Response> {
+  let outgoing: Outgoing | null = await readInit(url, init)
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+    const answer = await send(outgoing, cookies)
+    if (!answer.redirect) return toResponse(answer, outgoing.method)
+    void answer.body.dump()
+    if (init.redirect === 'manual') throw new Error('Redirect was cancelled')
+    if (init.redirect === 'error') throw new Error('Redirected, which the caller ruled out')
+    if (answer.redirect.body instanceof ReadableStream) throw new Error('A streamed body cannot be sent again')
+    outgoing = answer.redirect
+  }
+  throw new Error(`More than ${MOST_REDIRECTS} redirects`)
+}
+
+async function readInit(url: string, { method = 'GET', headers, body = null, signal }: RequestInit): Promise<Outgoing> {
+  const outgoing: Outgoing = { url, method: method.toUpperCase(), headers: new Headers(headers), body: null, signal }
+  if (body === null || body instanceof ReadableStream) return { ...outgoing, body }
+  const whole = new Response(body)
+  const type = whole.headers.get('content-type')
+  if (type && !outgoing.headers.has('content-type')) outgoing.headers.set('content-type', type)
+  return { ...outgoing, body: Buffer.from(await whole.arrayBuffer()) }
+}
+
+function toResponse(answer: Answer, method: string): Response {
+  const { status, statusText, headers } = answer
+  const empty = method === 'HEAD' || [204, 205, 304].includes(status)
+  if (empty) void answer.body.dump()
+  return new Response(empty ? null : toWebStream(decoded(answer)), { status, statusText, headers })
+}
+
+const DECODERS: Record<string, () => Transform> = {
+  gzip: createGunzip,
+  'x-gzip': createGunzip,
+  deflate: createInflate,
+  br: createBrotliDecompress,
+}
+
+function decoded({ headers, body }: Answer): Readable {
+  const encodings = headers.flatMap(([name, value]) => (name === 'content-encoding' ? value.toLowerCase().split(',') : []))
+  return encodings.reduceRight((stream: Readable, encoding) => {
+    const decoder = DECODERS[encoding.trim()]?.()
+    // A failure reaches the reader through the last stream.
+    return decoder ? pipeline(stream, decoder, () => {}) : stream
+  }, body)
+}
+
+/** Unlike `Readable.toWeb`, it takes nothing from the network that its reader hasn't asked for. */
+function toWebStream(readable: Readable): ReadableStream<Uint8Array<ArrayBuffer>> {
+  const chunks = readable[Symbol.asyncIterator]()
+  // The reader learns of a failure when it asks for more; until then nobody else would listen.
+  readable.on('error', () => {})
+  return new ReadableStream(
+    {
+      async pull(controller) {
+        const { done, value } = await chunks.next()
+        if (done) controller.close()
+        else controller.enqueue(value)
+      },
+      cancel() {
+        readable.destroy()
+      },
+    },
+    { highWaterMark: 0 },
+  )
 }

@@ -1,0 +1,46 @@
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { isRealStorage, openSecureStorage } from './secureStorage.ts'
+
+let profile: string
+beforeEach(() => {
+  profile = mkdtempSync(join(tmpdir(), 'zelto-profile-'))
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(profile, { recursive: true, force: true })
+})
+
+test('a text can be read after a restart, with the key in the keyring alone', async () => {
+  const storage = await openSecureStorage(profile)
+  const encrypted = storage.encryptString('Blåbærsyltetøy')
+  expect(storage.encryptString('Blåbærsyltetøy')).not.toEqual(encrypted)
+
+  const reopened = await openSecureStorage(profile)
+  expect(isRealStorage(reopened)).toBe(true)
+  expect(reopened.decryptString(encrypted)).toBe('Blåbærsyltetøy')
+
+  const changed = Buffer.from(encrypted)
+  changed[changed.length - 1]! ^= 1
+  expect(() => reopened.decryptString(changed)).toThrow()
+  expect(statSync(join(profile, 'Keyring/password')).mode & 0o777).toBe(0o600)
+})
+
+test('an emptied keyring never gets a new key, which would bury what the old one encrypted', async () => {
+  await openSecureStorage(profile)
+  for (const file of readdirSync(join(profile, 'Keyring/keyrings'))) rmSync(join(profile, 'Keyring/keyrings', file))
+  const said = vi.spyOn(console, 'error').mockReturnValue()
+
+  const storage = await openSecureStorage(profile)
+  expect(storage.getSelectedStorageBackend?.()).toBe('basic_text')
+  expect(() => storage.encryptString('secret')).toThrow()
+  expect(said).toHaveBeenCalledWith(expect.stringContaining(`remove ${join(profile, 'Keyring')}`))
+})
+
+test('on a machine without a keyring the app is told so', async () => {
+  vi.stubEnv('PATH', profile)
+  vi.spyOn(console, 'error').mockReturnValue()
+  expect(isRealStorage(await openSecureStorage(profile))).toBe(false)
+})
