@@ -1,0 +1,59 @@
+/** Times and days as people here write them. An empty or unreadable time gives ''. */
+type Time = string | null | undefined
+
+/** In a list: the clock today, then "i går", a weekday, and a date. */
+export function formatListTime(time: Time, now: Date = new Date()): string {
+  const date = read(time)
+  if (!date) return ''
+  const days = daysBetween(date, now)
+  if (days <= 0) return clock(date)
+  if (days === 1) return 'i går'
+  if (days < 7) return weekday(date)
+  return `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}`
+}
+
+export function formatClock(time: Time): string {
+  const date = read(time)
+  return date ? clock(date) : ''
+}
+
+/** The line between two days of a thread. */
+export function daySeparatorLabel(time: Time, now: Date = new Date()): string {
+  const date = read(time)
+  if (!date) return ''
+  const days = daysBetween(date, now)
+  if (days <= 0) return 'I dag'
+  return days === 1 ? 'I går' : longDate(date)
+}
+
+export function formatDayAndClock(time: Time, now: Date = new Date()): string {
+  return [daySeparatorLabel(time, now), formatClock(time)].filter(Boolean).join(', ')
+}
+
+export function isSameDay(a: Time, b: Time): boolean {
+  const [first, second] = [read(a), read(b)]
+  return first !== null && second !== null && daysBetween(first, second) === 0
+}
+
+// Made once, since making a formatter costs far more than using it. It keeps the time zone that it was made in,
+// and people travel with the app open; so it gets the local day as if that were in UTC.
+const inNorwegian = (options: Intl.DateTimeFormatOptions) => {
+  const formatter = new Intl.DateTimeFormat('nb-NO', { ...options, timeZone: 'UTC' })
+  return (date: Date) => formatter.format(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()))
+}
+const weekday = inNorwegian({ weekday: 'short' })
+const longDate = inNorwegian({ day: 'numeric', month: 'long', year: 'numeric' })
+
+const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+
+function read(time: Time): Date | null {
+  const date = new Date(time || Number.NaN)
+  return Number.isNaN(date.getTime()) ? null : date
+}
+
+/** Calendar days, so that one of 23 or 25 hours counts as one too. */
+function daysBetween(earlier: Date, later: Date): number {
+  const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
+  return Math.round((midnight(later) - midnight(earlier)) / 86_400_000)
+}

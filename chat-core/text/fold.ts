@@ -1,0 +1,19 @@
+const LETTERS: Readonly<Record<string, string>> = {
+  ø: 'o', æ: 'ae', å: 'a', ð: 'd', þ: 'th', ß: 'ss', ł: 'l', đ: 'd', ħ: 'h', ı: 'i',
+}
+
+/** Makes texts comparable for a search: "Åse  Bjørnstad" and "ase bjornstad" become the same. */
+export function foldForSearch(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[øæåðþßłđħı]/g, letter => LETTERS[letter]!)
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+/** The folded words of a text. */
+export function searchWords(text: string): string[] {
+  return foldForSearch(text).split(' ').filter(Boolean)
+}

@@ -1,0 +1,42 @@
+/** A piece of a message's text; with a `url` it is a link, and a `label` shows in place of its address. */
+export type TextPart = { text: string; url?: string; label?: string }
+
+/** Splits a text at its links. The parts cover it in order. */
+export function linkify(text: string): TextPart[] {
+  const parts: TextPart[] = []
+  let end = 0
+  for (const match of text.matchAll(/(?:https?:\/\/|www\.)[^\s<>"'«»]+/gi)) {
+    const link = withoutTrailingPunctuation(match[0])
+    if (!link) continue
+    if (match.index > end) parts.push({ text: text.slice(end, match.index) })
+    const url = /^www\./i.test(link) ? `https://${link}` : link
+    const label = codeHostLinkLabel(url)
+    const before = parts.at(-1)
+    // Whoever pastes such a link often types its short name in front of it.
+    if (label && before && !before.url) before.text = stripTrailingText(before.text, label)
+    parts.push(label ? { text: link, url, label } : { text: link, url })
+    end = match.index + link.length
+  }
+  if (end < text.length) parts.push({ text: text.slice(end) })
+  return parts
+}
+
+/** `app#42` for a pull request or an issue on GitHub. */
+export function codeHostLinkLabel(url: string): string | undefined {
+  const match = /^https?:\/\/(?:www\.)?github\.com\/[^/?#\s]+\/([^/?#\s]+)\/(?:pull|issues)\/(\d+)\/?(?:[?#]\S*)?$/i.exec(url)
+  return match ? `${match[1]}#${match[2]}` : undefined
+}
+
+/** Takes a trailing copy of `tail` off the text and leaves one blank in its place. */
+export function stripTrailingText(text: string, tail: string): string {
+  const trimmed = text.trimEnd()
+  if (!trimmed.toLowerCase().endsWith(tail.toLowerCase())) return text
+  return `${trimmed.slice(0, trimmed.length - tail.length).trimEnd()} `
+}
+
+/** A loop and no pattern: on a long run of "!" a pattern would start again at each of them. */
+function withoutTrailingPunctuation(link: string): string {
+  let end = link.length
+  while (end > 0 && '.,;:!?)]'.includes(link[end - 1]!)) end -= 1
+  return link.slice(0, end)
+}

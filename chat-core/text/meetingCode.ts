@@ -1,0 +1,4 @@
+/** The code of the first meeting link in a text, on the web or in the app. */
+export function meetingCodeFromText(text: string): string | null {
+  return /\/mote\/([a-z\d]{6,16})\b/i.exec(text)?.[1]?.toLowerCase() ?? null
+}

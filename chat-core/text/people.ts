@@ -1,0 +1,164 @@
+/** Finding people by what somebody types: part of a name, initials, an address or a company. */
+import type { Company, Conversation, DirectoryMember } from '../api/types.ts'
+import { foldForSearch, searchWords } from './fold.ts'
+import { displayNameFromEmail } from './names.ts'
+
+export function memberDisplayName(member: DirectoryMember): string {
+  return (member.name || member.display_name || '').trim() || displayNameFromEmail(member.email)
+}
+
+/** How well one folded word fits a member; 0 when it doesn't. */
+export function memberTokenScore(member: DirectoryMember, word: string): number {
+  const { name, nameWords, initials, local, localWords, email, companyWords } = foldMember(member)
+  const starts = (text: string) => text.startsWith(word)
+  if (name === word) return 120
+  if (starts(nameWords[0] ?? '')) return 100
+  if (nameWords.some(starts)) return 90
+  if (localWords.some(starts)) return 80
+  if ((word.length === 2 || word.length === 3) && starts(initials)) return 70
+  if (name.includes(word)) return 60
+  if (local.includes(word) || (/[@.]/.test(word) && email.includes(word))) return 40
+  return word.length >= 2 && companyWords.some(starts) ? 20 : 0
+}
+
+/** Null when a word of the query doesn't fit the member at all. */
+export function memberQueryScore(member: DirectoryMember, query: string): number | null {
+  return scoreWords(member, searchWords(query))
+}
+
+export type RankOptions = {
+  companySlug?: string
+  /** E-mails, the most recent first. */
+  recent?: readonly string[]
+  limit?: number
+}
+
+/** The members that fit, the best first, then those one talked to last, then by name. */
+export function rankMembers(
+  members: readonly DirectoryMember[],
+  query: string,
+  { companySlug = '', recent = [], limit = 0 }: RankOptions = {},
+): DirectoryMember[] {
+  const words = searchWords(query)
+  const people = new Map<string, DirectoryMember>()
+  for (const member of members) {
+    if (companySlug && companySlug !== 'direct' && member.company_slug !== companySlug) continue
+    const email = member.email.toLowerCase()
+    const known = people.get(email)
+    if (!known || (!hasName(known) && hasName(member))) people.set(email, member)
+  }
+  const recency = new Map(recent.map((email, index) => [email.toLowerCase(), recent.length - index]))
+  const ranked = [...people].flatMap(([email, member]) => {
+    const score = scoreWords(member, words)
+    return score === null ? [] : [{ member, score, recency: recency.get(email) ?? 0, name: memberDisplayName(member) }]
+  })
+  ranked.sort((a, b) => b.score - a.score || b.recency - a.recency || byName.compare(a.name, b.name))
+  return (limit > 0 ? ranked.slice(0, limit) : ranked).map(({ member }) => member)
+}
+
+/** Whom I last had a direct conversation with, the newest first. */
+export function recentDirectContacts(conversations: readonly Conversation[], me: string, limit = 12): string[] {
+  const contacts = conversations
+    .filter(conversation => conversation.kind === 'direct')
+    .flatMap(({ participants = [], last_message_at }) =>
+      participants.map(({ member_email }) => ({ email: member_email, at: last_message_at ?? '' })),
+    )
+    .filter(({ email }) => email.toLowerCase() !== me.toLowerCase())
+    .sort((a, b) => (a.at === b.at ? 0 : a.at < b.at ? 1 : -1))
+  const newest = new Map<string, string>()
+  for (const { email } of contacts) {
+    if (!newest.has(email.toLowerCase())) newest.set(email.toLowerCase(), email)
+  }
+  return [...newest.values()].slice(0, limit)
+}
+
+export type ConcurrentRunner = <Item, Result>(
+  items: readonly Item[],
+  worker: (item: Item) => Promise<Result>,
+  options: { key: (item: Item) => string },
+) => Promise<Result[]>
+
+/**
+ * Everybody in the person's companies but the person. A company that can't be reached contributes nobody;
+ * when none can, the first failure is passed on.
+ */
+export async function loadDirectoryAcrossCompanies(
+  companies: readonly Company[],
+  me: string,
+  fetchDirectory: (slug: string) => Promise<{ members?: DirectoryMember[] } | null>,
+  run: ConcurrentRunner,
+): Promise<DirectoryMember[]> {
+  const failures: unknown[] = []
+  const lists = await run(
+    companies,
+    async company => {
+      try {
+        const members = (await fetchDirectory(company.slug))?.members ?? []
+        return members.map(member => ({
+          ...member,
+          name: member.name || member.display_name,
+          company_slug: company.slug,
+          company_name: company.name,
+        }))
+      } catch (error) {
+        failures.push(error)
+        return []
+      }
+    },
+    { key: company => company.slug },
+  )
+  if (failures.length > 0 && failures.length === lists.length) throw failures[0]
+  const directory = new Map<string, DirectoryMember>()
+  for (const member of lists.flat()) {
+    if (member.email !== me) directory.set(`${member.company_slug}:${member.email}`, member)
+  }
+  return [...directory.values()]
+}
+
+const byName = new Intl.Collator('nb-NO')
+
+const hasName = (member: DirectoryMember) => Boolean(member.name || member.display_name)
+
+function scoreWords(member: DirectoryMember, words: readonly string[]): number | null {
+  if (words.length === 0) return 0
+  let sum = foldMember(member).name.startsWith(words.join(' ')) ? 50 : 0
+  for (const word of words) {
+    const score = memberTokenScore(member, word)
+    if (score === 0) return null
+    sum += score
+  }
+  return sum
+}
+
+type FoldedMember = {
+  name: string
+  nameWords: string[]
+  initials: string
+  local: string
+  localWords: string[]
+  email: string
+  companyWords: string[]
+}
+
+// Folding five thousand colleagues anew at every key would be felt.
+const folded = new WeakMap<DirectoryMember, FoldedMember>()
+
+function foldMember(member: DirectoryMember): FoldedMember {
+  const known = folded.get(member)
+  if (known) return known
+  const name = foldForSearch(memberDisplayName(member))
+  const nameWords = name.split(' ')
+  const email = foldForSearch(member.email)
+  const local = email.split('@')[0] ?? ''
+  const fresh = {
+    name,
+    nameWords,
+    initials: nameWords.map(word => word.charAt(0)).join(''),
+    local,
+    localWords: local.split(/[._-]+/),
+    email,
+    companyWords: searchWords([member.company_name, ...(member.companies ?? [])].filter(Boolean).join(' ')),
+  }
+  folded.set(member, fresh)
+  return fresh
+}
