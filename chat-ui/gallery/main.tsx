@@ -1,0 +1,30 @@
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { iconComponents, IconProvider } from '../icons/index.ts'
+import { ThemeProvider, type Scheme } from '../theme/index.ts'
+import { Messages } from './Messages.tsx'
+import { Pieces } from './Pieces.tsx'
+import styles from './gallery.module.css'
+
+/**
+ * Every piece of the kit on one page, for development. The address chooses: `?scheme=light` or `dark` forces one
+ * scheme, `?both` shows them side by side, `?list` shows the long list alone.
+ */
+const query = new URLSearchParams(location.search)
+const forced = query.get('scheme')
+const schemes: (Scheme | undefined)[] =
+  forced === 'light' || forced === 'dark' ? [forced] : query.has('both') ? ['light', 'dark'] : [undefined]
+
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <IconProvider icons={iconComponents}>
+      <div className={styles.panes}>
+        {schemes.map(scheme => (
+          <ThemeProvider key={scheme ?? 'system'} force={scheme}>
+            <div className={styles.pane}>{query.has('list') ? <Messages /> : <Pieces />}</div>
+          </ThemeProvider>
+        ))}
+      </div>
+    </IconProvider>
+  </StrictMode>,
+)
