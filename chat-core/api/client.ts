@@ -176,6 +176,8 @@ export class ApiClient {
     }
     const body = parseBody(await readText(response))
     this.report(response, path, body)
+    // A login page or a network's welcome page says 200 too. Taken for an answer, it would lose what was sent.
+    if (response.ok && isWebPage(response)) throw new ZeltoHttpError(0, 'a web page came in place of an answer')
     if (!response.ok) throw new ZeltoHttpError(response.status, messageOf(response, body), body)
     return body
   }
@@ -320,6 +322,8 @@ function parseBody(text: string): unknown {
     return { error: text.slice(0, 200) }
   }
 }
+
+const isWebPage = (response: Response) => /^text\/html\b/i.test(response.headers.get('content-type') ?? '')
 
 function isFormOrBytes(body: unknown): body is FormData | Blob | ArrayBuffer | Uint8Array<ArrayBuffer> {
   return body instanceof FormData || body instanceof Blob || body instanceof ArrayBuffer || ArrayBuffer.isView(body)

@@ -200,6 +200,8 @@ export type PendingMessage = {
   secure?: boolean
   /** The text of a secure entry as the page's database keeps it. `body` is '' until it could be opened. */
   sealed?: string
+  /** The finished envelope of a secure entry: every try posts this one. */
+  envelope?: { ciphertext: unknown; mentions?: string[] }
   replyToSeq?: number
   translation?: SentTranslation
   nuvra?: AssistantRecord

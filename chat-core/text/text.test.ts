@@ -138,7 +138,7 @@ describe('finding people', () => {
 
   test('recent contacts are listed once, the newest conversation first', () => {
     const direct = (conversation_id: string, member_email: string, last_message_at?: string) =>
-      ({ conversation_id, kind: 'direct', last_message_at, participants: [{ member_email }, { member_email: 'Me@a.no' }] }) as const
+      ({ conversation_id, kind: 'direct' as const, last_message_at, participants: [{ member_email }, { member_email: 'Me@a.no' }] })
     const rows = [direct('1', 'ola@a.no'), direct('2', 'kari@a.no', '2026-01-01'), direct('3', 'Ola@a.no', '2026-01-02')]
     expect(recentDirectContacts(rows, 'me@a.no')).toEqual(['Ola@a.no', 'kari@a.no'])
   })
