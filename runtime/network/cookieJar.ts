@@ -11,11 +11,7 @@ export interface SessionJar extends CookieJar {
   /** Keeps the `Set-Cookie` lines of an answer from `url`. */
   store(url: string, lines: string[]): void
   clear(): void
-  /** Writes what changed since the last time. */
-  save(): void
 }
-
-const SAVE_DELAY = 300
 
 /**
  * A cookie jar whose file is encrypted with secure storage. Without real storage, or without a file, the cookies live
@@ -24,23 +20,27 @@ const SAVE_DELAY = 300
 export function createCookieJar(file: string | null, secureStorage: SecureStorage): SessionJar {
   const onDisk = file !== null && isRealStorage(secureStorage) ? file : null
   let jar = (onDisk === null ? null : readJar(onDisk, secureStorage)) ?? new ToughJar()
-  let saveTimer: NodeJS.Timeout | null = null
+  let saving: NodeJS.Immediate | undefined
 
+  /** Writes at the end of this turn, however many cookies an answer sets. */
   function changed() {
-    if (!onDisk) return
-    saveTimer ??= setTimeout(() => {
+    saving ??= setImmediate(() => {
       try {
         save()
       } catch (error) {
         console.error(`Cookies could not be saved: ${String(error)}`)
       }
-    }, SAVE_DELAY).unref()
+    })
+  }
+
+  function settle() {
+    clearImmediate(saving)
+    saving = undefined
   }
 
   function save() {
-    if (!saveTimer || !onDisk) return
-    clearTimeout(saveTimer)
-    saveTimer = null
+    settle()
+    if (!onDisk) return
     const whole = jar.serializeSync()
     const cookies = whole?.cookies.filter(cookie => cookie.expires !== undefined && cookie.expires !== 'Infinity')
     writePrivately(onDisk, secureStorage.encryptString(JSON.stringify({ ...whole, cookies })))
@@ -76,11 +76,9 @@ export function createCookieJar(file: string | null, secureStorage: SecureStorag
     },
     clear() {
       jar = new ToughJar()
-      if (saveTimer) clearTimeout(saveTimer)
-      saveTimer = null
+      settle()
       if (onDisk) rmSync(onDisk, { force: true })
     },
-    save,
   }
 }
 

@@ -30,24 +30,21 @@ export type SessionsOptions = {
 
 export function createSessions({ dir, secureStorage, hosts }: SessionsOptions): NetworkSessions {
   const send = createTransport(hosts)
-  const partitions = new Map<string, NetworkSession>()
+  const open = new Map<string, NetworkSession>()
 
-  function open(file: string | null): NetworkSession {
-    const session = createSession(createCookieJar(file, secureStorage), send)
-    process.once('exit', session.cookies.save)
-    return session
+  function session(partition: string, file: string | null): NetworkSession {
+    const existing = open.get(partition)
+    if (existing) return existing
+    const created = createSession(createCookieJar(file, secureStorage), send)
+    open.set(partition, created)
+    return created
   }
 
   return {
-    defaultSession: open(join(dir, 'cookies.bin')),
+    defaultSession: session('', join(dir, 'cookies.bin')),
     fromPartition(partition) {
-      let session = partitions.get(partition)
-      if (!session) {
-        const name = /^persist:(.+)/s.exec(partition)?.[1]
-        session = open(name ? join(dir, 'Partitions', encodeURIComponent(name), 'cookies.bin') : null)
-        partitions.set(partition, session)
-      }
-      return session
+      const name = /^persist:(.+)/s.exec(partition)?.[1]
+      return session(partition, name ? join(dir, 'Partitions', encodeURIComponent(name), 'cookies.bin') : null)
     },
   }
 }
