@@ -1,8 +1,10 @@
 /** The app on Electron: hands its own objects to the desktop process. The compiler proves that they fit. */
+import { join } from 'node:path'
 import * as electron from 'electron'
+import { startDesktop } from './main.ts'
 import type { Platform } from './platform.ts'
 
-export const platform: Platform = {
+const platform: Platform = {
   os: process.platform,
   versions: {
     runtime: `Electron ${process.versions.electron}`,
@@ -23,3 +25,10 @@ export const platform: Platform = {
   dialog: electron.dialog,
   shell: electron.shell,
 }
+
+const build = import.meta.dirname
+startDesktop(platform, {
+  pages: join(build, 'dist'),
+  preload: join(build, 'preload.cjs'),
+  resources: join(build, '..', 'resources'),
+})

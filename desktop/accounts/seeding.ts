@@ -1,0 +1,35 @@
+import type { SavedAccount } from '../../common/records.ts'
+import { copyCookies, holdsSession, type CookieJars } from './cookieJars.ts'
+import type { AccountsState } from './state.ts'
+
+const ANSWER_MS = 20_000
+
+export type SeedAccount = ReturnType<typeof createSeeding>
+
+/**
+ * Copies a fresh sign-in into the account's own jar, once the server has confirmed whose it is. An account that has a
+ * session keeps it when the sign-in is somebody else's; one that has none fails.
+ */
+export function createSeeding(options: { jars: CookieJars; state: AccountsState }) {
+  const { jars, state } = options
+  return async (account: SavedAccount, signal: AbortSignal): Promise<void> => {
+    const { baseUrl } = account
+    const own = jars.account(account)
+    const signedIn = await holdsSession(own, baseUrl)
+    if (signedIn && !state.freshSignIns.has(baseUrl)) return
+    const signInJar = jars.signIn(baseUrl)
+    const answer = await signInJar.fetch(`${baseUrl}/api/auth/session`, {
+      credentials: 'include',
+      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]),
+    })
+    const identity = answer.ok ? ((await answer.json()) as { user?: { email?: unknown } } | null) : null
+    if (String(identity?.user?.email ?? '').toLowerCase() !== account.me.toLowerCase()) {
+      if (signedIn) return
+      throw new Error('Innloggingen kunne ikke bekreftes. Logg inn på nytt.')
+    }
+    signal.throwIfAborted()
+    // Only now: the server may have renewed the cookie with its answer.
+    await copyCookies(signInJar, own, baseUrl)
+    state.freshSignIns.delete(baseUrl)
+  }
+}

@@ -1,0 +1,171 @@
+/**
+ * The saved session: which accounts are signed in on this machine, and which one is active. Saving it is also the
+ * moment at which everything that hangs on an account follows: cookie jars, windows, notifications, Drive.
+ */
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { SavedAccount, SavedSession } from '../../common/records.ts'
+import { ENVIRONMENTS } from '../../common/settings.ts'
+import type { AbsentControllers } from '../absent.ts'
+import type { Log } from '../diagnostics/diagnostics.ts'
+import { normalizeSession } from '../policy.ts'
+import { createRunner } from '../runner.ts'
+import type { CookieJars } from './cookieJars.ts'
+import { readOrNull, type ProtectedFiles } from './protectedFiles.ts'
+import type { SeedAccount } from './seeding.ts'
+import { activeAccount, sameAccount, type AccountsState } from './state.ts'
+
+/** What follows the accounts. */
+export type Followers = Pick<
+  AbsentControllers,
+  'artifacts' | 'portal' | 'meeting' | 'room' | 'notifications' | 'drive' | 'linkedFolder'
+>
+
+export function createSessionKeeper(options: {
+  folder: string
+  files: ProtectedFiles
+  jars: CookieJars
+  state: AccountsState
+  seed: SeedAccount
+  followers: Followers
+  cancelSignIn: () => void
+  log: Log
+}) {
+  const { files, jars, state, seed, followers, cancelSignIn, log } = options
+  const path = join(options.folder, 'session.bin')
+  const run = createRunner()
+  /** Ended by a sign-out, for every load and save that was asked for before it. */
+  let signedIn = new AbortController()
+
+  async function restore(signal: AbortSignal): Promise<SavedSession | null> {
+    let session: SavedSession
+    try {
+      const bytes = await readOrNull(path)
+      if (!bytes) return null
+      if (!files.available()) throw new Error('no secure storage')
+      session = normalizeSession(JSON.parse(files.decrypt(bytes)))
+    } catch (error) {
+      log('warning', `session: can't be read, signing in starts anew: ${messageOf(error)}`)
+      return null
+    }
+    state.session = session
+    followActive(session)
+    for (const account of session.accounts) {
+      // An account without a session asks the person to sign in when it is used.
+      await seed(account, signal).catch(error => log('info', `session: account left as it is: ${messageOf(error)}`))
+    }
+    followInDrive()
+    return session
+  }
+
+  async function persist(session: SavedSession, signal: AbortSignal): Promise<boolean> {
+    const before = state.session
+    const [previous, next] = [activeAccount(before), activeAccount(session)]
+    const switched = !sameAccount(previous, next)
+    const moved = switched || previous?.company !== next?.company
+    if (moved) {
+      followers.artifacts.reset()
+      followers.artifacts.clearStaged()
+    }
+    if (moved && previous) await followers.portal.end()
+    followers.meeting.keepOnlyFor(session.accounts)
+    if (switched && previous) followers.room.close()
+
+    for (const account of session.accounts) await seed(account, signal)
+    for (const account of before?.accounts ?? []) {
+      if (!session.accounts.some(kept => sameAccount(kept, account))) await forgetAccount(account)
+    }
+    state.session = session
+    followActive(session)
+    if (moved && previous) followers.portal.accountChanged()
+
+    if (!(await files.write(path, JSON.stringify(session)))) return false
+    await jars.signIn(state.upstream).cookies.flushStore()
+    followInDrive()
+    return true
+  }
+
+  async function forgetAccount(account: SavedAccount): Promise<void> {
+    await finish('removing an account', [
+      () => followers.portal.forget(account),
+      () => jars.account(account).clearStorageData(),
+      () => followers.notifications.forget(account),
+      // It may still hold this account's sign-in, unless a new one waits there for its account.
+      () => state.freshSignIns.has(account.baseUrl) || jars.signIn(account.baseUrl).clearStorageData(),
+    ])
+  }
+
+  async function forgetEverything(): Promise<true> {
+    const accounts = state.session?.accounts ?? []
+    // First, so that no further call goes out in the name of an account.
+    state.session = null
+    const complete = await finish('signing out', [
+      () => followers.artifacts.clearStaged(),
+      () => followers.artifacts.reset(),
+      () => followers.meeting.close(),
+      () => followers.room.close(),
+      () => followers.portal.end(),
+      ...accounts.map(account => () => followers.portal.forget(account)),
+      cancelSignIn,
+      () => rm(path, { force: true }),
+      ...accounts.map(account => () => jars.account(account).clearStorageData()),
+      () => followers.notifications.forget(),
+      () => state.freshSignIns.clear(),
+      ...Object.values(ENVIRONMENTS).map(baseUrl => () => jars.signIn(baseUrl).clearStorageData()),
+      () => followers.linkedFolder.stop(),
+    ])
+    await followers.drive.sync().catch(error => log('warning', `drive: ${messageOf(error)}`))
+    if (!complete) throw new Error('Noe av innloggingen ligger igjen på maskinen. Prøv å logge ut igjen.')
+    return true
+  }
+
+  /** Takes every step, whatever becomes of the others; false when one failed. */
+  async function finish(what: string, steps: (() => unknown)[]): Promise<boolean> {
+    let complete = true
+    for (const step of steps) {
+      try {
+        await step()
+      } catch (error) {
+        complete = false
+        log('error', `session: ${what}: ${messageOf(error)}`)
+      }
+    }
+    return complete
+  }
+
+  function followActive(session: SavedSession): void {
+    state.upstream = activeAccount(session)?.baseUrl ?? state.upstream
+  }
+
+  function followInDrive(): void {
+    followers.drive.sync().catch(error => log('warning', `drive: ${messageOf(error)}`))
+    try {
+      followers.linkedFolder.reset()
+    } catch (error) {
+      log('warning', `linked folder: ${messageOf(error)}`)
+    }
+  }
+
+  return {
+    load(): Promise<SavedSession | null> {
+      const { signal } = signedIn
+      return run('session', () => restore(signal))
+    },
+    /** False when the system can't encrypt: the session then holds for this run alone. */
+    async save(raw: unknown): Promise<boolean> {
+      const session = normalizeSession(raw)
+      const { signal } = signedIn
+      return run('session', () => persist(session, signal))
+    },
+    /** Signs everybody out on this machine. */
+    clear(): Promise<true> {
+      signedIn.abort()
+      signedIn = new AbortController()
+      return run('session', forgetEverything)
+    },
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,39 @@
+/** What this launch was asked for: by its command line, and in development builds by its environment. */
+import { accessSync, constants, mkdirSync } from 'node:fs'
+import { configureRuntimeIdentity } from './appIdentity.ts'
+import type { PlatformApp } from './platform.ts'
+import { absoluteFolder, developmentOrigin } from './policy.ts'
+
+export type Launch = {
+  /** The folder of the page bundle. */
+  pages: string
+  /** The local server that serves the pages instead, in development runs. */
+  devServer: string | null
+  /** The folder of everything that this person's app remembers. */
+  profile: string
+  /** Whether that is the folder of an ordinary installation. */
+  ownProfile: boolean
+}
+
+export function readLaunch(app: PlatformApp, builtPages: string, env: NodeJS.ProcessEnv): Launch {
+  const { ZELTO_CHAT_DIST, ZELTO_CHAT_DEV_SERVER, ZELTO_CHAT_USER_DATA } = app.isPackaged ? {} : env
+  const pages = ZELTO_CHAT_DIST
+    ? absoluteFolder(ZELTO_CHAT_DIST, 'Renderer bundle directory must be absolute')
+    : builtPages
+  const devServer = ZELTO_CHAT_DEV_SERVER ? developmentOrigin(ZELTO_CHAT_DEV_SERVER) : null
+  const override = app.commandLine.getSwitchValue('user-data-dir') || ZELTO_CHAT_USER_DATA || null
+  configureRuntimeIdentity(app, override)
+  return { pages, devServer, profile: app.getPath('userData'), ownProfile: override === null }
+}
+
+/** Why the profile folder can't be used; null when it can. */
+export function profileProblem(profile: string): string | null {
+  try {
+    mkdirSync(profile, { recursive: true })
+    accessSync(profile, constants.R_OK | constants.W_OK)
+    return null
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    return `Zelto Chat can't write its profile folder ${profile} (${code}). Make it writable, or name another with --user-data-dir=DIR.`
+  }
+}

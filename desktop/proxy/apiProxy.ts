@@ -1,0 +1,134 @@
+/** Carries a page's call to the server, on the cookie jar of the account that it names. */
+import { accountId } from '../../common/account.ts'
+import { APP_ORIGIN } from '../../common/bridge.ts'
+import type { Accounts } from '../accounts/accounts.ts'
+import { removeSessionCookies, storeSessionCookie } from '../accounts/cookieJars.ts'
+import type { Log } from '../diagnostics/diagnostics.ts'
+import { requestLabel } from '../diagnostics/redaction.ts'
+import type { PlatformSession } from '../platform.ts'
+import { FORWARDED_LOCATION, redirectDisposition, sessionCookie, type ProxyTarget } from '../policy.ts'
+import type { FetchUpstream, UpstreamInit } from './upstream.ts'
+
+/** Written anew for each connection; the platform refuses a request that sets them. */
+const CONNECTION_HEADERS = [
+  'connection', 'content-length', 'host', 'keep-alive', 'te', 'trailer', 'transfer-encoding', 'upgrade',
+]
+const PAGE_HEADERS = ['cookie', 'origin', 'referer', 'x-zelto-account']
+/** The body arrives decoded, and cookies stay in the jar. */
+const ANSWER_HEADERS = ['connection', 'content-encoding', 'content-length', 'keep-alive', 'set-cookie', 'transfer-encoding']
+const STATUS_WITHOUT_BODY = [204, 205, 304]
+
+export type ApiProxy = ReturnType<typeof createApiProxy>
+
+export function createApiProxy(options: {
+  accounts: Pick<Accounts, 'jars' | 'state'>
+  fetchUpstream: FetchUpstream
+  devServer: string | null
+  log: Log
+}) {
+  const { fetchUpstream, devServer, log } = options
+  const { jars, state } = options.accounts
+
+  /** The jar that the call runs on; null when it names an account that is not signed in on this environment. */
+  function jarFor(named: string | null, baseUrl: string): PlatformSession | null {
+    if (named === null) return jars.signIn(baseUrl)
+    const account = state.session?.accounts.find(saved => accountId(saved) === named && saved.baseUrl === baseUrl)
+    return account ? jars.account(account) : null
+  }
+
+  async function send(request: Request, { baseUrl, url }: ProxyTarget, jar: PlatformSession): Promise<Response> {
+    const { pathname } = new URL(url)
+    const headers = without(request.headers, [...CONNECTION_HEADERS, ...PAGE_HEADERS])
+    headers.set('origin', baseUrl)
+    const init: UpstreamInit = { method: request.method, headers, signal: request.signal }
+    if (!['GET', 'HEAD'].includes(request.method) && request.body) {
+      Object.assign(init, isSignInForm(pathname, headers)
+        ? { body: signInForm(await request.text(), baseUrl) }
+        : { body: request.body, duplex: 'half' })
+    }
+    const signsIn = request.method === 'POST' && pathname.startsWith('/api/auth/callback/')
+    if (signsIn && !request.headers.has('x-zelto-account')) {
+      // Else a refused sign-in would leave the last person's session there, and the page would take it for a new one.
+      state.freshSignIns.delete(baseUrl)
+      await removeSessionCookies(jar, baseUrl)
+    }
+    const answer = await fetchUpstream(jar, url, init)
+    if (signsIn && answer.status < 400) state.freshSignIns.add(baseUrl)
+    return pathname === '/api/app-login/refresh' && answer.ok ? keepRefreshedCookie(answer, jar, baseUrl) : answer
+  }
+
+  return async function proxyApi(request: Request, target: ProxyTarget): Promise<Response> {
+    const origin = request.headers.get('origin')
+    // A frame of foreign content, such as an artifact, must not spend the person's session. Our own pages may come
+    // without an origin.
+    if (origin !== null && origin !== APP_ORIGIN && origin !== devServer) return new Response('Forbidden', { status: 403 })
+    const jar = jarFor(request.headers.get('x-zelto-account'), target.baseUrl)
+    let answer: Response
+    if (!jar) {
+      answer = Response.json({ error: 'account_not_registered' }, { status: 401 })
+    } else {
+      const started = performance.now()
+      const line = (outcome: string) =>
+        `proxy ${requestLabel(request.method, target.url)} ${outcome} ${Math.round(performance.now() - started)}ms`
+      try {
+        const sent = await send(request, target, jar)
+        if (sent.status >= 500) log('warning', line(String(sent.status)))
+        answer = forPage(sent, target)
+      } catch (error) {
+        if (!request.signal.aborted) log('error', `${line('failed')}: ${error instanceof Error ? error.message : error}`)
+        answer = Response.json({ error: 'Kunne ikke koble til Zelto. Prøv igjen.' }, { status: 502 })
+      }
+    }
+    if (devServer && origin === devServer) {
+      answer.headers.set('access-control-expose-headers', [...answer.headers.keys()].join(', '))
+      answer.headers.set('access-control-allow-origin', devServer)
+      answer.headers.set('access-control-allow-credentials', 'true')
+    }
+    return answer
+  }
+}
+
+/** The server's answer as a page may see it: without cookies, and with redirects that it can follow. */
+function forPage(answer: Response, { baseUrl, url }: ProxyTarget): Response {
+  const headers = without(answer.headers, ANSWER_HEADERS)
+  const location = headers.get('location')
+  const redirect = location === null ? null : redirectDisposition(location, baseUrl, url)
+  if (redirect && 'forwarded' in redirect) {
+    headers.delete('location')
+    headers.set(FORWARDED_LOCATION, redirect.forwarded)
+    return new Response(null, { status: 200, headers })
+  }
+  if (redirect) headers.set('location', redirect.location)
+  const body = STATUS_WITHOUT_BODY.includes(answer.status) ? null : answer.body
+  return new Response(body, { status: answer.status, statusText: answer.statusText, headers })
+}
+
+/** Puts a renewed session cookie into the jar; the page only learns whether the session lives. */
+async function keepRefreshedCookie(answer: Response, jar: PlatformSession, baseUrl: string): Promise<Response> {
+  const { alive, token, cookieName } = (await answer.json()) as { alive?: unknown; token?: unknown; cookieName?: unknown }
+  const renewed = Boolean(token && cookieName)
+  if (renewed) {
+    const cookie = sessionCookie(cookieName, token)
+    if (!cookie) throw new Error('Invalid refresh cookie')
+    await storeSessionCookie(jar, baseUrl, cookie)
+  }
+  return Response.json({ alive: renewed || alive === true })
+}
+
+function isSignInForm(pathname: string, headers: Headers): boolean {
+  const type = headers.get('content-type') ?? ''
+  return pathname.startsWith('/api/auth/callback/') && type.includes('application/x-www-form-urlencoded')
+}
+
+/** The server sends a signed-in browser to `callbackUrl`, which from a page would be an address it doesn't know. */
+function signInForm(body: string, baseUrl: string): string {
+  const form = new URLSearchParams(body)
+  form.set('callbackUrl', `${baseUrl}/`)
+  return form.toString()
+}
+
+function without(headers: Headers, names: string[]): Headers {
+  const copy = new Headers(headers)
+  for (const name of names) copy.delete(name)
+  return copy
+}

@@ -1,0 +1,69 @@
+/** Answers every request of the app's own scheme: the files of its pages, and their calls to the server. */
+import { open } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { Readable } from 'node:stream'
+import type { Accounts } from '../accounts/accounts.ts'
+import type { PlatformProtocol } from '../platform.ts'
+import { assetPath, contentSecurityPolicy, isAppUrl, proxyTarget } from '../policy.ts'
+import type { ApiProxy } from './apiProxy.ts'
+
+const MIME: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.woff2': 'font/woff2',
+}
+
+const CSP = contentSecurityPolicy()
+
+export function registerProtocol(options: {
+  protocol: PlatformProtocol
+  pages: string
+  accounts: Pick<Accounts, 'state'>
+  proxyApi: ApiProxy
+  devServer: string | null
+}): void {
+  const { protocol, pages, accounts, proxyApi, devServer } = options
+  protocol.handle('zelto', request => {
+    if (!isAppUrl(request.url)) return new Response('Forbidden', { status: 403 })
+    if (devServer && request.method === 'OPTIONS') return preflight(request, devServer)
+    const target = proxyTarget(request.url, accounts.state.upstream)
+    return target ? proxyApi(request, target) : serveFile(pages, new URL(request.url).pathname)
+  })
+}
+
+export async function serveFile(pages: string, pathname: string): Promise<Response> {
+  const path = assetPath(pages, pathname)
+  const file = path && (await open(path).catch(() => null))
+  if (!file) return notFound()
+  if (!(await file.stat()).isFile()) {
+    await file.close()
+    return notFound()
+  }
+  return new Response(Readable.toWeb(file.createReadStream()) as ReadableStream, {
+    headers: {
+      'content-type': MIME[extname(path)] ?? 'application/octet-stream',
+      'content-security-policy': CSP,
+      'x-content-type-options': 'nosniff',
+    },
+  })
+}
+
+/** The pages of a development server live on another origin, whose calls the engine asks about first. */
+function preflight(request: Request, devServer: string): Response {
+  return new Response(null, {
+    headers: {
+      'access-control-allow-origin': devServer,
+      'access-control-allow-credentials': 'true',
+      'access-control-allow-methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
+      'access-control-allow-headers': request.headers.get('access-control-request-headers') ?? '*',
+    },
+  })
+}
+
+function notFound(): Response {
+  return new Response('Not found', { status: 404 })
+}

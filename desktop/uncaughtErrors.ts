@@ -1,0 +1,23 @@
+import type { Log } from './diagnostics/diagnostics.ts'
+import type { Platform } from './platform.ts'
+
+/** Keeps the app running after an error that nothing caught. People are told once a run, and only in packaged builds. */
+export function handleUncaughtErrors({ app, dialog }: Pick<Platform, 'app' | 'dialog'>, log: Log): void {
+  let told = !app.isPackaged
+  process.on('uncaughtException', error => {
+    log('error', `main: uncaught ${stackOf(error)}`)
+    if (told) return
+    told = true
+    const text = 'Noe gikk galt i appen. Detaljene ligger i loggen (Hjelp → Vis loggmappe).'
+    try {
+      dialog.showErrorBox('Zelto Chat', `${text}\n\n${error instanceof Error ? error.message : error}`)
+    } catch {
+      // The log has it.
+    }
+  })
+  process.on('unhandledRejection', reason => void log('error', `main: unhandled rejection ${stackOf(reason)}`))
+}
+
+function stackOf(error: unknown): string {
+  return (error instanceof Error && error.stack) || String(error)
+}

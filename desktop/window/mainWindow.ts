@@ -1,0 +1,136 @@
+/** The chat window: the one window that is the app. It shows the app's page and refuses to become anything else. */
+import { join } from 'node:path'
+import { APP_ORIGIN, type BridgeEvents } from '../../common/bridge.ts'
+import type { AbsentControllers } from '../absent.ts'
+import type { Logger } from '../diagnostics/diagnostics.ts'
+import type { Platform, PlatformWindow, WebContents } from '../platform.ts'
+import { windowBackground } from './appearance.ts'
+import { trustedRenderer } from './pageTrust.ts'
+import { MIN_BOUNDS, placeWindow, readWindowState, trackWindow } from './windowState.ts'
+
+export type MainWindow = ReturnType<typeof createMainWindow>
+
+export function createMainWindow(options: {
+  platform: Platform
+  preload: string
+  icon: string
+  /** The folder that remembers the window's place. */
+  profile: string
+  devServer: string | null
+  controllers: Pick<AbsentControllers, 'artifacts' | 'deepLinks' | 'portal' | 'room' | 'tray' | 'vault'>
+  quitting: () => boolean
+  openLink: (url: string) => void
+  logger: Logger
+}) {
+  const { platform, preload, icon, profile, devServer, controllers, quitting, openLink, logger } = options
+  const { artifacts, deepLinks, portal, room, tray, vault } = controllers
+  let window: PlatformWindow | null = null
+  let started = false
+
+  function open(): PlatformWindow {
+    const stateFile = join(profile, 'window-state.json')
+    const primary = platform.screen.getPrimaryDisplay().workArea
+    const displays = [primary, ...platform.screen.getAllDisplays().map(display => display.workArea)]
+    const { maximized, ...bounds } = placeWindow(readWindowState(stateFile), displays)
+    const opened = new platform.Window({
+      title: 'Zelto Chat',
+      ...bounds,
+      minWidth: MIN_BOUNDS.width,
+      minHeight: MIN_BOUNDS.height,
+      icon,
+      show: false,
+      ...(platform.os === 'darwin' && { titleBarStyle: 'hiddenInset', trafficLightPosition: { x: 14, y: 14 } }),
+      backgroundColor: windowBackground(platform.nativeTheme.shouldUseDarkColors),
+      webPreferences: {
+        preload,
+        sandbox: true,
+        contextIsolation: true,
+        nodeIntegration: false,
+        backgroundThrottling: false,
+      },
+    })
+    if (maximized) opened.maximize()
+    trackWindow(opened, stateFile)
+    watchWindow(opened)
+    watchPage(opened.webContents)
+    opened.loadURL(devServer ? `${devServer}/` : `${APP_ORIGIN}/index.html`).catch(error => {
+      logger.log('error', `window: the page didn't load: ${error instanceof Error ? error.message : error}`)
+    })
+    return opened
+  }
+
+  function watchWindow(opened: PlatformWindow): void {
+    opened.once('ready-to-show', () => opened.show())
+    opened.on('close', event => {
+      if (quitting() || (platform.os !== 'darwin' && !tray.shown())) return
+      event.preventDefault()
+      opened.hide()
+    })
+    opened.on('hide', () => portal.close())
+    opened.on('show', () => portal.resume())
+    opened.on('blur', () => vault.lock('blur'))
+    opened.on('closed', () => {
+      window = null
+      void portal.end()
+      deepLinks.detach()
+      artifacts.clearStaged()
+    })
+  }
+
+  function watchPage(contents: WebContents): void {
+    contents.setWindowOpenHandler(({ url }) => {
+      openLink(url)
+      return { action: 'deny' }
+    })
+    for (const move of ['will-navigate', 'will-redirect'] as const) {
+      contents.on(move, event => {
+        if (trustedRenderer(event.url, devServer)) return
+        event.preventDefault()
+        openLink(event.url)
+      })
+    }
+    contents.on('will-attach-webview', event => event.preventDefault())
+    contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (!isMainFrame || isSameDocument) return
+      deepLinks.detach()
+      portal.close()
+      room.close()
+    })
+    contents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
+      const complaint = { warning: 'warning', error: 'error', 2: 'warning', 3: 'error' }[level]
+      if (complaint) logger.renderer(complaint, `renderer: ${message.slice(0, 2000)} (${sourceId}:${lineNumber})`)
+    })
+    contents.on('render-process-gone', (_event, { reason, exitCode }) => {
+      deepLinks.detach()
+      logger.log('error', `renderer gone: ${reason} (${exitCode})`)
+    })
+  }
+
+  platform.nativeTheme.on('updated', () => {
+    window?.setBackgroundColor(windowBackground(platform.nativeTheme.shouldUseDarkColors))
+  })
+
+  return {
+    /** Opens the window. Until then, nothing can: its page would find nobody to serve it. */
+    start(): void {
+      started = true
+      window ??= open()
+    },
+    /** Brings the window to the front, from wherever it is. */
+    show(): void {
+      // A window that is about to open comes to the front by itself.
+      if (!started) return
+      if (!window || window.isDestroyed()) {
+        window = open()
+        return
+      }
+      if (window.isMinimized()) window.restore()
+      window.show()
+      window.focus()
+    },
+    owns: (contents: WebContents | null): boolean => contents !== null && contents === window?.webContents,
+    send<E extends keyof BridgeEvents>(event: E, value: BridgeEvents[E]): void {
+      if (window && !window.isDestroyed()) window.webContents.send(event, value)
+    },
+  }
+}

@@ -1,0 +1,25 @@
+/** Which pages may speak to the desktop process, and what they may use of the machine. */
+import { APP_ORIGIN } from '../../common/bridge.ts'
+import { isAppUrl } from '../policy.ts'
+
+/** Whether an address is the chat window's own page; `devServer` serves it in development runs. */
+export function trustedRenderer(raw: string, devServer: string | null): boolean {
+  if (isAppUrl(raw)) return ['/', '/index.html'].includes(new URL(raw).pathname)
+  return devServer !== null && URL.canParse(raw) && new URL(raw).origin === devServer
+}
+
+/** Whether an address is the meeting room's page, whatever its query and fragment. */
+export function roomPageAllowed(raw: string, devServer: string | null): boolean {
+  if (!URL.canParse(raw)) return false
+  const { protocol, host, pathname, username, password } = new URL(raw)
+  const page = `${protocol}//${host}${pathname}`
+  return !username && !password && [APP_ORIGIN, devServer].some(origin => origin !== null && page === `${origin}/call.html`)
+}
+
+const CHAT_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'media']
+const ROOM_PERMISSIONS = ['clipboard-sanitized-write', 'media']
+
+export function permissionAllowed(page: 'chat' | 'room' | null, permission: string): boolean {
+  if (page === null) return false
+  return (page === 'chat' ? CHAT_PERMISSIONS : ROOM_PERMISSIONS).includes(permission)
+}
