@@ -25,16 +25,16 @@ test.each([
     'c3da55379de9c6908e94ea4df28d084f32eccf03491c71f754b4075577a28552',
   ],
   [
-    '77076d0a7318a57d3c16c17251b26645df4c2f87ebc0992ac177fba51db92c2a',
+    '5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb',
+    `09${'00'.repeat(31)}`,
     'de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f',
-    '4a5d9d5ba4ce2de1728e3bf480350f25e07e21c947d19e3376f09b3c1e161742',
   ],
   [
     '5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb',
     '8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a',
     '4a5d9d5ba4ce2de1728e3bf480350f25e07e21c947d19e3376f09b3c1e161742',
   ],
-])('X25519 agrees as in RFC 7748 (%s)', (secret, peer, shared) => {
+])('X25519 agrees as in RFC 7748 (%s, %s)', (secret, peer, shared) => {
   expect(hexEncode(agree(hex(secret), hex(peer)))).toBe(shared)
 })
 
