@@ -1,0 +1,211 @@
+/** What people do with single messages and conversations beyond reading and writing. */
+import { parseRef } from '../api/refs.ts'
+import { forwardMessage, patchMessage, postAttachmentToDocuments, postPinMessage, postReadUpTo } from '../api/teamChat.ts'
+import type { Conversation, ConversationRef, Message } from '../api/types.ts'
+import { sleep, systemClock, type Clock } from '../clock.ts'
+import type { NoticeStore } from '../notices/notices.ts'
+import { runWithRetryToast, type RetryTexts } from '../notices/retry.ts'
+import { canExportMessage, isSecureConversation, isSecureMessage, SECURE_EXPORT_REFUSED } from '../secure/conversations.ts'
+import type { ComposerStore } from './composer.ts'
+import { changeRow, DIRECT, findRow } from './rows.ts'
+import type { ChatStore } from './state.ts'
+import { sameAccount } from './world.ts'
+
+export type MessageActions = ReturnType<typeof createMessageActions>
+
+export type FilingResult = { filed: number; duplicates: number; failed: number }
+
+/** A jump pages back at most so far. */
+const JUMP_PAGES = 20
+
+export function createMessageActions(
+  chat: ChatStore,
+  { composer, notices, clock = systemClock }: { composer: ComposerStore; notices: NoticeStore; clock?: Clock },
+) {
+  const get = chat.getState
+  const set = chat.setState
+
+  const attempt = (key: string, texts: RetryTexts, action: () => Promise<unknown>, retry: boolean) =>
+    runWithRetryToast(notices, key, texts, action, { retry, gate: get().client.gate, sleep: ms => sleep(clock, ms) })
+
+  /** Changes one message of the thread, while its conversation is open. */
+  function changeMessage(ref: ConversationRef, seq: number, change: (message: Message) => Message): void {
+    set(({ thread }) => {
+      if (thread?.conversationId !== ref) return {}
+      return { thread: { ...thread, messages: thread.messages.map(one => (one.message_seq === seq ? change(one) : one)) } }
+    })
+  }
+
+  /** Shows the new text at once. Rejects with the server's failure after the old one is back. */
+  async function editMessage(seq: number, text: string): Promise<void> {
+    const { activeId: ref, client, conversations, thread } = get()
+    const body = text.trim()
+    const row = findRow(conversations, ref)
+    const before = thread?.messages.find(message => message.message_seq === seq)
+    if (!ref || !body || (row && isSecureConversation(row)) || (before && isSecureMessage(before))) return
+    const isCurrent = sameAccount(get)
+    const edited = before && { ...before, body, edited_at: new Date(clock.now()).toISOString() }
+    composer.getState().setEditing(null)
+    if (edited) changeMessage(ref, seq, () => edited)
+    try {
+      await patchMessage(client, ref, seq, body)
+    } catch (error) {
+      // A refresh brings the newest messages alone, and none without a network.
+      if (before && isCurrent()) changeMessage(ref, seq, message => (message === edited ? before : message))
+      throw error
+    } finally {
+      if (isCurrent()) await Promise.all([get().refreshThread(), get().refreshConversationRow(ref)])
+    }
+  }
+
+  /** Marks a conversation read from the list, without opening it. */
+  async function markConversationRead(ref: ConversationRef): Promise<void> {
+    const { client, conversations } = get()
+    const seq = findRow(conversations, ref)?.last_message_seq
+    if (!seq) return
+    const isCurrent = sameAccount(get)
+    set(state => ({
+      conversations: changeRow(state.conversations, ref, row => ({
+        unread_count: 0,
+        last_read_seq: Math.max(seq, row.last_read_seq ?? 0),
+      })),
+    }))
+    await attempt('read', { failed: 'Kunne ikke merke som lest' }, () => postReadUpTo(client, ref, seq), true)
+    if (isCurrent()) await get().refreshInbox()
+  }
+
+  /** Null unpins. */
+  async function pinMessage(seq: number | null): Promise<void> {
+    const { activeId: ref, client } = get()
+    if (!ref) return
+    const isCurrent = sameAccount(get)
+    const failed = seq === null ? 'Kunne ikke løsne meldingen' : 'Kunne ikke feste meldingen'
+    await attempt('pin', { failed, retrying: `${failed}. Prøver igjen …` }, async () => {
+      const answer = await postPinMessage(client, ref, seq)
+      if (!isCurrent()) return
+      set(({ conversations, thread }) => ({
+        conversations: changeRow(conversations, ref, () => ({ pinned_message_seq: answer?.pinned_message_seq ?? null })),
+        thread: thread?.conversationId === ref ? { ...thread, pinnedMessage: answer?.pinned_message ?? null } : thread,
+      }))
+    }, true)
+  }
+
+  /** Tells the person, and answers true, when a message may not leave its secure conversation. */
+  function refuseSecureExport(message: Message, conversation: Conversation | undefined): boolean {
+    if (canExportMessage(message, conversation ?? {})) return false
+    notices.getState().show({ key: 'secure-export', text: SECURE_EXPORT_REFUSED, tone: 'error', retrying: false })
+    return true
+  }
+
+  /** Answers the target, or null when nothing was forwarded. */
+  async function forwardToConversation(message: Message, target: ConversationRef): Promise<ConversationRef | null> {
+    const { activeId, client, conversations } = get()
+    const source = message.conversation_id ?? activeId
+    if (!source || refuseSecureExport(message, findRow(conversations, source))) return null
+    const isCurrent = sameAccount(get)
+    const forward = () => forwardMessage(client, source, message.message_seq, target)
+    if (!(await attempt('forward', { failed: 'Kunne ikke videresende meldingen' }, forward, false))) return null
+    if (isCurrent()) await get().refreshConversationRow(target)
+    return target
+  }
+
+  /** Opens the conversation, loads the thread back to the message and has the list scroll there. */
+  async function jumpToMessage(ref: ConversationRef, seq: number): Promise<void> {
+    if (get().activeId !== ref) await get().openConversation(ref)
+    // A conversation that was moved opens under its new ref.
+    const opened = get().activeId
+    if (!opened || parseRef(opened).id !== parseRef(ref).id) return
+    for (let page = 0; page < JUMP_PAGES; page += 1) {
+      await pageLoaded(chat)
+      const { activeId, thread } = get()
+      const oldest = thread?.messages[0]?.message_seq ?? 0
+      if (activeId !== opened || !thread?.hasMore || oldest <= seq) break
+      await get().loadOlder()
+      if (get().thread?.messages[0]?.message_seq === oldest) break
+    }
+    if (get().activeId === opened) {
+      composer.setState({ jump: { conversationId: opened, messageSeq: seq, nonce: clock.now() } })
+    }
+  }
+
+  /** Catches up when the person comes back to the app. */
+  async function resumeChat(): Promise<void> {
+    const { status, startRealtime, refreshConversations, refreshInbox, refreshThread, flushOutbox } = get()
+    if (status !== 'ready') return
+    startRealtime()
+    await Promise.all([refreshConversations(), refreshInbox(), refreshThread(), flushOutbox()])
+  }
+
+  /** Puts a message's attachments into the documents of the conversation's company. */
+  async function fileAttachmentsToDocuments(message: Message, conversation: Conversation): Promise<FilingResult> {
+    const result: FilingResult = { filed: 0, duplicates: 0, failed: 0 }
+    const company = documentsCompany(conversation)
+    const attachments = message.attachments ?? []
+    if (!company || attachments.length === 0) return result
+    const { client } = get()
+    const { show } = notices.getState()
+    const key = 'file-to-documents'
+    const running = attachments.length === 1 ? 'Arkiverer …' : `Arkiverer ${attachments.length} filer …`
+    show({ key, text: running, tone: 'info', retrying: false }, 0)
+    const ref = message.conversation_id ?? conversation.conversation_id
+    for (const { index } of attachments) {
+      try {
+        const answer = await postAttachmentToDocuments(client, ref, message.message_seq, index, { client: company })
+        if (answer?.duplicate) result.duplicates += 1
+        else result.filed += 1
+      } catch {
+        // Counted and told below; the other files may still work.
+        result.failed += 1
+      }
+    }
+    show({ key, text: filingResultText(result.filed, result.duplicates, result.failed), tone: result.failed ? 'error' : 'info', retrying: false })
+    return result
+  }
+
+  return {
+    editMessage,
+    markConversationRead,
+    pinMessage,
+    refuseSecureExport,
+    forwardToConversation,
+    jumpToMessage,
+    resumeChat,
+    fileAttachmentsToDocuments,
+  }
+}
+
+export function canFileToDocuments(message: Message, conversation: Conversation): boolean {
+  return !message.deleted
+    && Boolean(message.attachments?.length)
+    && canExportMessage(message, conversation)
+    && documentsCompany(conversation) !== null
+}
+
+export function filingResultText(filed: number, duplicates: number, failed: number): string {
+  const arrived = filed + duplicates
+  if (failed) {
+    if (arrived) return `Arkiverte ${arrived} av ${arrived + failed} filer`
+    return failed === 1 ? 'Filen kunne ikke arkiveres' : `${failed} filer kunne ikke arkiveres`
+  }
+  if (!filed) return duplicates === 1 ? 'Filen lå der fra før' : 'Filene lå der fra før'
+  const text = filed === 1 ? 'Filen er arkivert' : `${filed} filer er arkivert`
+  return duplicates ? `${text} (${duplicates} lå der fra før)` : `${text} i Dokumenter`
+}
+
+/** Direct conversations outside companies have no documents. */
+function documentsCompany({ company_slug, conversation_id }: Conversation): string | null {
+  const company = company_slug || parseRef(conversation_id).company
+  return company && company !== DIRECT ? company : null
+}
+
+/** Somebody who scrolls may be loading a page already. */
+function pageLoaded(chat: ChatStore): Promise<void> {
+  return new Promise(resolve => {
+    if (!chat.getState().thread?.loadingOlder) return resolve()
+    const stop = chat.subscribe(({ thread }) => {
+      if (thread?.loadingOlder) return
+      stop()
+      resolve()
+    })
+  })
+}
