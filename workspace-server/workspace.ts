@@ -1,15 +1,22 @@
-import { createFaults, type Faults } from './core/faults.ts'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { getCookie } from 'hono/cookie'
+import { Hono } from 'hono'
+import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
+import { conversationsArea } from './areas/conversations.ts'
+import { messagesArea } from './areas/messages.ts'
+import { signInRoutes } from './areas/signIn.ts'
+import { streamArea } from './areas/stream.ts'
+import { errorAnswer } from './core/answers.ts'
+import { createClock } from './core/clock.ts'
+import { createCore, type App, type Area, type Core } from './core/core.ts'
+import { openDatabase } from './core/database.ts'
+import { ConnectionCut, createFaults, type Faults } from './core/faults.ts'
+import { SESSION_COOKIE } from './core/sessions.ts'
+import { openSample, type SamplePerson } from './sample/sample.ts'
 
-/** Somebody of the example data, as `people.json` lists them. */
-export type SamplePerson = {
-  name: string
-  email: string
-  /** Drawn at the first start; the database keeps only a hash. */
-  password: string
-  phone: string
-  /** Slugs of the companies the person works in. */
-  companies: string[]
-}
+/** Every feature of the workspace. A new one is a file in `areas/` and a line here. */
+const AREAS: readonly Area[] = [conversationsArea, messagesArea, streamArea]
 
 export type WorkspaceOptions = {
   /** The data folder. Without one everything lives in memory. */
@@ -23,20 +30,80 @@ export type WorkspaceOptions = {
 export type Workspace = {
   /** Answers any request to `stage.`, `dev.`, `prod.`, `test.` and `files.zelto.localhost`. */
   fetch(request: Request): Promise<Response>
+  /** The example people, with their passwords. */
   people: readonly SamplePerson[]
   /** Signs a person in and answers the text of the `Cookie` header. */
   signIn(email: string): string
   /** Makes the workspace misbehave. */
   faults: Faults
+  /** What lies behind the routes: a test can write as a colleague, end sessions or push the clock on. */
+  core: Core
+  /** Text messages, oldest first; no phone network is near. */
+  sms: readonly TextMessage[]
   close(): void
 }
 
-export function createWorkspace(_options: WorkspaceOptions = {}): Workspace {
+export type TextMessage = { phone: string; text: string }
+
+export function createWorkspace({ data, clock: now, seed = 'small' }: WorkspaceOptions = {}): Workspace {
+  if (data) mkdirSync(data, { recursive: true, mode: 0o700 })
+  const db = openDatabase(data ? join(data, 'workspace.db') : null)
+  const faults = createFaults()
+  const core = createCore(db, createClock(now), faults)
+  for (const area of AREAS) if (area.tables) db.define(area.tables)
+  const people = openSample(core, seed, data)
+
+  const sms: TextMessage[] = []
+  const app = createApp(core, (phone, text) => void sms.push({ phone, text }))
+
   return {
-    fetch: () => Promise.resolve(Response.json({ error: 'Finnes ikke.' }, { status: 404 })),
-    people: [],
-    signIn: () => '',
-    faults: createFaults(),
-    close: () => undefined,
+    fetch: request => answer(app, request, faults),
+    people,
+    signIn: email => `${SESSION_COOKIE}=${core.sessions.start(email.toLowerCase())}`,
+    faults,
+    core,
+    sms,
+    close() {
+      core.typing.close()
+      db.close()
+    },
   }
+}
+
+const ORIGINS: readonly string[] = [...Object.values(ENVIRONMENTS), STAGE_ALIAS]
+
+function createApp(core: Core, sendSms: (phone: string, text: string) => void): App {
+  const app: App = new Hono()
+  app.onError(errorAnswer)
+  app.notFound(c => c.json({ error: 'Finnes ikke her.' }, 404))
+  signInRoutes(app, core, sendSms)
+
+  app.use('/api/*', async (c, next) => {
+    const session = core.sessions.state(getCookie(c, SESSION_COOKIE))
+    if (!session) return c.json({ error: 'Du er ikke logget inn.' }, 401)
+    if (session.ended) return c.json({ error: 'Du er logget ut.', reason: session.ended }, 401)
+    const origin = c.req.header('origin')
+    if (c.req.method !== 'GET' && origin && !ORIGINS.includes(origin)) {
+      return c.json({ error: 'Forespørselen kommer fra et fremmed sted.' }, 403)
+    }
+    c.set('me', session.email)
+    await next()
+  })
+  for (const area of AREAS) area.routes(app, core)
+  return app
+}
+
+async function answer(app: App, request: Request, faults: Faults): Promise<Response> {
+  const path = new URL(request.url).pathname
+  const fault = faults.take(request.method, path)
+  if (fault?.delay) await new Promise(resolve => setTimeout(resolve, fault.delay))
+  if (fault?.status) {
+    return Response.json(fault.body ?? { error: 'Bestilt feil.' }, { status: fault.status, headers: fault.headers })
+  }
+  const response = await app.fetch(request)
+  if (fault?.cut) {
+    await response.body?.cancel()
+    throw new ConnectionCut()
+  }
+  return response
 }

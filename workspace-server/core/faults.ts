@@ -6,7 +6,10 @@ export type Fault = {
   method?: string
   /** Milliseconds to wait before the request is taken up. */
   delay?: number
-  /** The work is done and stored, and then the connection is cut without an answer. */
+  /**
+   * The work is done and stored, and then the connection is cut without an answer.
+   * Streams that are already open on the path are cut at once.
+   */
   cut?: boolean
   /** Answer this status and do nothing. */
   status?: number
@@ -18,11 +21,23 @@ export type Fault = {
   times?: number
 }
 
+/** A false identity key: in what the key directory lists, in the bundles it hands out, or in both. */
+export type KeySwap = { email: string; deviceId?: string; where?: 'directory' | 'bundles' }
+
 export type Faults = {
   add(fault: Fault): void
+  swapKey(swap: KeySwap): void
+  /** The key log's first entry says something else from now on, under a new root. */
+  rewriteLog(): void
+  /** Ends every fault; keys and log are then the true ones again. */
   clear(): void
+
   /** The fault that meets this request, counted as used. */
   take(method: string, path: string): Fault | null
+  /** Notes an open stream, so that it can be cut; answers how to forget it. */
+  watch(path: string, cut: () => void): () => void
+  swaps: readonly KeySwap[]
+  logRewritten: boolean
 }
 
 /** What a cut connection looks like to whoever carries the answer. */
@@ -32,19 +47,48 @@ export class ConnectionCut extends Error {
 
 export function createFaults(): Faults {
   let active: { fault: Fault; left: number }[] = []
+  const streams = new Set<{ path: string; cut: () => void }>()
+  let swaps: KeySwap[] = []
+  let logRewritten = false
+
+  const use = (entry: { fault: Fault; left: number }) => {
+    entry.left -= 1
+    if (entry.left <= 0) active = active.filter(other => other !== entry)
+  }
   return {
     add(fault) {
-      active.push({ fault, left: fault.times ?? Infinity })
+      const entry = { fault, left: fault.times ?? Infinity }
+      active.push(entry)
+      if (!fault.cut) return
+      for (const stream of streams) {
+        if (entry.left <= 0 || !stream.path.includes(fault.path)) continue
+        use(entry)
+        stream.cut()
+      }
     },
+    swapKey: swap => void swaps.push(swap),
+    rewriteLog: () => void (logRewritten = true),
     clear() {
       active = []
+      swaps = []
+      logRewritten = false
     },
     take(method, path) {
       const hit = active.find(({ fault }) => path.includes(fault.path) && (!fault.method || fault.method === method))
       if (!hit) return null
-      hit.left -= 1
-      if (hit.left <= 0) active = active.filter(entry => entry !== hit)
+      use(hit)
       return hit.fault
+    },
+    watch(path, cut) {
+      const stream = { path, cut }
+      streams.add(stream)
+      return () => void streams.delete(stream)
+    },
+    get swaps() {
+      return swaps
+    },
+    get logRewritten() {
+      return logRewritten
     },
   }
 }

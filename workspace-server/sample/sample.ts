@@ -1,0 +1,309 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { newConversationId } from '../core/conversations.ts'
+import type { Core } from '../core/core.ts'
+import type { Attachment } from '../core/messages.ts'
+import { newPassword, setPassword } from '../core/passwords.ts'
+import { CUSTOMERS_WITH_NAMES, SCRIPTS, type Script } from './conversations.ts'
+import { document, photo, type SampleFile } from './files.ts'
+import { COMPANIES, emailOf, PEOPLE, phoneOf } from './people.ts'
+import { createRandom, CUSTOMERS, exchange, pick, type Random } from './talk.ts'
+
+/** Somebody of the example data, as `people.json` lists them. */
+export type SamplePerson = {
+  name: string
+  email: string
+  /** Drawn at the first start; the database keeps only a hash. */
+  password: string
+  phone: string
+  /** Slugs of the companies the person works in. */
+  companies: string[]
+}
+
+const EMAILS = new Map(PEOPLE.map(person => [person.name.split(' ')[0]!, emailOf(person)]))
+for (const { name, email } of CUSTOMERS_WITH_NAMES) EMAILS.set(name.split(' ')[0]!, email)
+
+/** Fills an empty workspace, and answers who can sign in with which password. */
+export function openSample(core: Core, size: 'small' | 'full', data?: string): SamplePerson[] {
+  const file = data && join(data, 'people.json')
+  const seeded = core.db.get('SELECT 1 FROM people LIMIT 1')
+  if (seeded && file && existsSync(file)) return JSON.parse(readFileSync(file, 'utf8')) as SamplePerson[]
+
+  const people = PEOPLE.map((person, index) => ({
+    name: person.name,
+    email: emailOf(person),
+    password: newPassword(),
+    phone: phoneOf(index),
+    companies: person.companies,
+  }))
+  core.db.transaction(() => {
+    if (!seeded) {
+      addPeople(core)
+      const files = storeFiles(core)
+      for (const script of SCRIPTS) addScript(core, script, files)
+      if (size === 'full') {
+        addLongThread(core, files)
+        addManyConversations(core)
+      }
+    }
+    for (const { email, password } of people) setPassword(core.db, email, password)
+  })
+  if (file) {
+    writeFileSync(`${file}.new`, `${JSON.stringify(people, null, 2)}\n`, { mode: 0o600 })
+    renameSync(`${file}.new`, file)
+  }
+  return people
+}
+
+function addPeople({ db, clock }: Core) {
+  for (const { slug, name, company_no } of COMPANIES) {
+    db.run('INSERT INTO companies (slug, name, company_no) VALUES (?, ?, ?)', slug, name, company_no)
+  }
+  PEOPLE.forEach((person, index) => {
+    const { name, title, department, companies } = person
+    const profile = {
+      account: { displayName: name, jobTitle: title, phone: phoneOf(index) },
+      card: { department, location: 'Ålesund', linkedin: '', website: '' },
+      settings: {},
+    }
+    db.run(
+      'INSERT INTO people (email, name, phone, profile, last_seen_at) VALUES (?, ?, ?, ?, ?)',
+      emailOf(person),
+      name,
+      phoneOf(index),
+      JSON.stringify(profile),
+      clock.iso(clock.now() - index * 47 * 60_000),
+    )
+    for (const slug of companies) db.run('INSERT INTO employees (email, company) VALUES (?, ?)', emailOf(person), slug)
+  })
+  for (const { name, email } of CUSTOMERS_WITH_NAMES) {
+    db.run('INSERT INTO people (email, name) VALUES (?, ?)', email, name)
+  }
+}
+
+type SampleFiles = Record<'photo' | 'rota' | 'invoice', Attachment>
+
+function storeFiles({ files }: Core): SampleFiles {
+  const store = ({ name, contentType, bytes, width, height }: SampleFile): Attachment => ({
+    name,
+    content_type: contentType,
+    size_bytes: bytes.length,
+    width,
+    height,
+    file: files.store(bytes, name, contentType),
+  })
+  return {
+    photo: store(photo('suksessterte.png', 0.1)),
+    rota: store(
+      document('vaktliste.pdf', ['Vaktliste', '', 'Mandag: Piotr, Emil', 'Tirsdag: Silje, Piotr', 'Onsdag: Silje, Anders']),
+    ),
+    invoice: store(document('faktura-20417.pdf', ['Faktura 20417', 'Kafé Måken', '', 'Rundstykker, 120 stk.: 1 560 kr'])),
+  }
+}
+
+type Row = {
+  sender: string
+  body: string
+  at: number
+  replyTo?: number
+  edited?: boolean
+  deleted?: boolean
+  attachments?: Attachment[]
+  reactions?: [emoji: string, email: string][]
+}
+
+type Place = {
+  company: string
+  kind: string
+  members: string[]
+  guests?: string[]
+  title?: string
+  topic?: string
+  mode?: string
+  emoji?: string
+  postingPolicy?: string
+  pinned?: number
+}
+
+/** Writes a whole conversation at once: posting ten thousand messages one by one would take many seconds. */
+function addConversation({ db, clock }: Core, place: Place, rows: Row[]): string {
+  const id = newConversationId()
+  db.run(
+    `INSERT INTO conversations (id, company, kind, mode, title, topic, appearance, posting_policy, created_at, last_seq,
+       pinned_seq) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    id,
+    place.company,
+    place.kind,
+    place.mode,
+    place.title,
+    place.topic,
+    place.emoji ? JSON.stringify({ emoji: place.emoji }) : null,
+    place.postingPolicy ?? 'open',
+    clock.iso((rows[0]?.at ?? clock.now()) - 60_000),
+    rows.length,
+    place.pinned,
+  )
+  const addMember = (email: string, role: string) =>
+    db.run(
+      'INSERT INTO members (conversation_id, email, role, last_read_seq, last_read_at) VALUES (?, ?, ?, ?, ?)',
+      id,
+      email,
+      role,
+      rows.length,
+      rows.length ? clock.iso(rows.at(-1)!.at) : null,
+    )
+  place.members.forEach((email, index) => addMember(email, index === 0 ? 'owner' : 'member'))
+  for (const email of place.guests ?? []) addMember(email, 'guest')
+  rows.forEach((row, index) => {
+    db.run(
+      `INSERT INTO messages (conversation_id, seq, sender, body, created_at, edited_at, deleted, client_token,
+         reply_to_seq, mentions, attachments) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      id,
+      index + 1,
+      row.sender,
+      row.deleted ? '' : row.body,
+      clock.iso(row.at),
+      row.edited ? clock.iso(row.at + 40_000) : null,
+      row.deleted ?? false,
+      randomUUID(),
+      row.replyTo,
+      mentions(row.body, place.members),
+      row.attachments ? JSON.stringify(row.attachments) : null,
+    )
+    for (const [emoji, email] of row.reactions ?? []) {
+      db.run('INSERT INTO reactions (conversation_id, seq, emoji, email) VALUES (?, ?, ?, ?)', id, index + 1, emoji, email)
+    }
+  })
+  return id
+}
+
+function mentions(body: string, members: string[]): string | null {
+  const found = body.includes('@') ? members.filter(email => body.includes(`@${email.split('@')[0]}`)) : []
+  return found.length ? JSON.stringify(found) : null
+}
+
+function addScript(core: Core, script: Script, files: SampleFiles) {
+  const email = (name: string) => EMAILS.get(name)!
+  const lines = script.lines ?? []
+  const times = workingTimes(core.clock.now(), lines.length, createRandom(lines.length + script.members.length))
+  const id = addConversation(
+    core,
+    {
+      ...script,
+      mode: script.secure && 'secure',
+      members: script.members.map(email),
+      guests: script.guests?.map(email),
+    },
+    lines.map((line, index) => ({
+      sender: email(line.from),
+      body: line.text,
+      at: times[index]!,
+      replyTo: line.replyTo,
+      edited: line.edited,
+      deleted: line.deleted,
+      attachments: line.files?.map(name => files[name]),
+      reactions: Object.entries(line.reactions ?? {}).flatMap(([emoji, names]) =>
+        names.map((name): [string, string] => [emoji, email(name)]),
+      ),
+    })),
+  )
+  for (const [name, count] of Object.entries(script.unread ?? {})) {
+    core.db.run(
+      'UPDATE members SET last_read_seq = ? WHERE conversation_id = ? AND email = ?',
+      lines.length - count,
+      id,
+      email(name),
+    )
+  }
+  for (const [name, text] of Object.entries(script.drafts ?? {})) {
+    core.db.run('UPDATE members SET draft = ? WHERE conversation_id = ? AND email = ?', text, id, email(name))
+  }
+}
+
+const LONG_THREAD = 10_000
+
+function addLongThread(core: Core, files: SampleFiles) {
+  const random = createRandom(7)
+  const members = ['Jonas', 'Ingrid', 'Marte', 'Silje', 'Anders', 'Piotr', 'Åse', 'Ragnhild', 'Daniel'].map(
+    name => EMAILS.get(name)!,
+  )
+  const pictures = [0.3, 0.5, 0.7, 0.9].map((hue, index) => {
+    const { bytes, ...rest } = photo(`kake-${index + 1}.png`, hue)
+    return { ...files.photo, name: rest.name, file: core.files.store(bytes, rest.name, rest.contentType) }
+  })
+  const rows = chatter(core.clock.now(), LONG_THREAD, members, random)
+  for (const row of rows) {
+    if (random() < 0.02) row.attachments = [pick(random, pictures)]
+    if (random() < 0.06) row.reactions = [[pick(random, ['👍', '😂', '❤️', '👏', '🙏']), pick(random, members)]]
+  }
+  addConversation(core, { company: 'solbakken', kind: 'channel', title: 'Drift', topic: 'Alt som skjer på huset', members }, rows)
+}
+
+const MATTERS = [
+  'levering', 'fakturaer', 'sommermeny', 'julebestilling', 'nye priser', 'allergener', 'selskap', 'prøvesmaking',
+  'returer', 'avtale', 'helgelevering', 'kaker', 'konfirmasjoner', 'frokost', 'emballasje', 'kjøretider', 'lunsj',
+]
+
+/** Marte follows up each customer in a group for each matter: four hundred conversations in one list. */
+function addManyConversations(core: Core) {
+  const random = createRandom(11)
+  const marte = EMAILS.get('Marte')!
+  const helpers = ['Hanne', 'Åse', 'Ragnhild', 'Daniel', 'Anders', 'Emil', 'Piotr'].map(name => EMAILS.get(name)!)
+  CUSTOMERS.forEach((customer, customerIndex) => {
+    MATTERS.forEach((matter, matterIndex) => {
+      const index = customerIndex * MATTERS.length + matterIndex
+      const members = [marte, ...new Set([pick(random, helpers), pick(random, helpers)])]
+      const end = core.clock.now() - index * 5 * 3_600_000
+      const id = addConversation(
+        core,
+        { company: 'solbakken', kind: 'group', title: `${customer}: ${matter}`, members },
+        chatter(end, 2 + Math.floor(random() * 20), members, random),
+      )
+      if (random() < 0.08) {
+        core.db.run(
+          'UPDATE members SET last_read_seq = last_read_seq - 1 WHERE conversation_id = ? AND email = ?',
+          id,
+          marte,
+        )
+      }
+    })
+  })
+}
+
+/** `count` messages of small exchanges between these people, the last one shortly before `end`. */
+function chatter(end: number, count: number, people: string[], random: Random): Row[] {
+  const times = workingTimes(end, count, random)
+  const rows: Row[] = []
+  while (rows.length < count) {
+    const first = Math.floor(random() * people.length)
+    const start = rows.length
+    for (const { speaker, text } of exchange(random)) {
+      if (rows.length === count) break
+      rows.push({
+        sender: people[(first + speaker) % people.length]!,
+        body: text,
+        at: times[rows.length]!,
+        replyTo: speaker > 0 && random() < 0.08 ? start + 1 : undefined,
+      })
+    }
+  }
+  return rows
+}
+
+const MINUTE_MS = 60_000
+
+/** Ascending times before `end`, on working days between five and four o'clock (UTC). */
+function workingTimes(end: number, count: number, random: Random): number[] {
+  const times: number[] = []
+  let at = end
+  while (times.length < count) {
+    at -= Math.ceil((random() < 0.7 ? 4 : 40) * random() * MINUTE_MS)
+    const date = new Date(at)
+    if (times.length && (date.getUTCHours() < 5 || date.getUTCHours() > 15 || date.getUTCDay() === 0)) {
+      at = Date.UTC(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate() - (date.getUTCHours() > 15 && date.getUTCDay() !== 0 ? 0 : 1), 15, 50)
+    }
+    times.push(at)
+  }
+  return times.reverse()
+}
