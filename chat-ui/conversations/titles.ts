@@ -1,0 +1,28 @@
+import type { Conversation, Participant } from '../../chat-core/api/types.ts'
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+
+export function otherParticipant(conversation: Conversation, me: string): Participant | undefined {
+  return conversation.participants?.find(member => member.member_email !== me)
+}
+
+export function conversationTitle(conversation: Conversation, me: string): string {
+  const other = otherParticipant(conversation, me)
+  return (
+    conversation.display_title
+    || conversation.title
+    || (other && (other.display_name || displayNameFromEmail(other.member_email)))
+    || 'Samtale'
+  )
+}
+
+/** Pinned rows first, then the newest message first. */
+export function sortConversations(conversations: readonly Conversation[], archived = false): Conversation[] {
+  return conversations
+    .filter(row => Boolean(row.archived) === archived)
+    .toSorted((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned)) || newestFirst(a, b))
+}
+
+function newestFirst(a: Conversation, b: Conversation): number {
+  const [first, second] = [a.last_message_at ?? '', b.last_message_at ?? '']
+  return first < second ? 1 : first > second ? -1 : 0
+}

@@ -1,0 +1,24 @@
+import { createContext, use, type ReactNode } from 'react'
+import { useStore } from 'zustand'
+import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
+import type { NoticeStore } from '../chat-core/notices/notices.ts'
+
+/** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
+export type Stores = { chat: ChatStore; notices: NoticeStore }
+
+const StoresContext = createContext<Stores | null>(null)
+
+export function StoresProvider({ stores, children }: { stores: Stores; children: ReactNode }) {
+  return <StoresContext value={stores}>{children}</StoresContext>
+}
+
+export function useStores(): Stores {
+  const stores = use(StoresContext)
+  if (!stores) throw new Error('No stores above this component')
+  return stores
+}
+
+/** Draws again only when what `read` answers has changed, so let it answer a value that the store already holds. */
+export function useChat<Value>(read: (state: ChatState) => Value): Value {
+  return useStore(useStores().chat, read)
+}

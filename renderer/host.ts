@@ -1,0 +1,77 @@
+/** What the desktop process offers, in the shapes that the app expects of any host. The page also runs without it. */
+import type { DesktopBridge } from '../common/bridge.ts'
+import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
+import { memorySessionStorage } from '../chat-core/api/accounts.ts'
+import type { Environment } from '../chat-core/api/environments.ts'
+import type { Session, SessionStorage } from '../chat-core/api/types.ts'
+import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyStorage.ts'
+
+declare global {
+  interface Window {
+    zelto?: DesktopBridge
+  }
+}
+
+export function getDesktopBridge(): DesktopBridge | null {
+  return window.zelto ?? null
+}
+
+/** Where the calls of a session of this environment go: through the desktop process when there is one. */
+export function envApiOrigin(baseUrl: string): string {
+  const bridge = getDesktopBridge()
+  if (!bridge) return baseUrl
+  const key = (Object.keys(ENVIRONMENTS) as EnvironmentKey[]).find(name => ENVIRONMENTS[name] === baseUrl)
+  if (!key) throw new Error('Ukjent Zelto-miljø')
+  return `${bridge.apiOrigin}/env/${key}`
+}
+
+export function buildSignedInSession(environment: Environment, me: string, cookie: string): Session {
+  const { baseUrl } = environment
+  return { baseUrl, apiOrigin: envApiOrigin(baseUrl), cookie, me, company: '', createdAt: new Date().toISOString() }
+}
+
+export function bridgeSessionStorage(): SessionStorage {
+  const bridge = getDesktopBridge()
+  if (!bridge) return memorySessionStorage()
+  return {
+    load: async () => (await bridge.loadSession()) ?? null,
+    async save(session) {
+      // The desktop process reads what it gets as unknown and builds its own record from it.
+      const saved = await bridge.saveSession(session as Parameters<DesktopBridge['saveSession']>[0])
+      if (saved !== true) throw new Error('Innloggingen kunne ikke lagres sikkert på denne maskinen.')
+    },
+    async clear() {
+      await bridge.clearSession()
+    },
+  }
+}
+
+export function bridgeKeyStorage(): KeyStorage {
+  const bridge = getDesktopBridge()
+  if (!bridge) return memoryKeyStorage()
+  return {
+    load: async account => (await bridge.loadKeys(account)) ?? null,
+    async save(account, blob) {
+      const saved = await bridge.saveKeys(account, blob)
+      if (saved !== true) throw new Error('Krypteringsnøklene kunne ikke lagres sikkert på denne maskinen.')
+    },
+    async clear(account) {
+      await bridge.clearKeys(account)
+    },
+  }
+}
+
+export type DeviceInfo = { name: string; platform: 'windows' | 'linux' | 'macos' | 'web' }
+
+export function detectDeviceInfo(userAgent = navigator.userAgent, onDesktop = getDesktopBridge() !== null): DeviceInfo {
+  const platform = /windows/i.test(userAgent)
+    ? 'windows'
+    : /linux/i.test(userAgent)
+      ? 'linux'
+      : onDesktop
+        ? 'macos'
+        : 'web'
+  return { name: `${deviceNames[platform]} · Zelto Chat`, platform }
+}
+
+const deviceNames = { windows: 'Windows-PC', linux: 'Linux', macos: 'Mac', web: 'Nettleser' } as const

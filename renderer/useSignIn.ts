@@ -1,0 +1,72 @@
+import { useState } from 'react'
+import type { Environment } from '../chat-core/api/environments.ts'
+import { requestSmsCode, sessionEmailOrNull, signInWithPassword, signInWithSms } from '../chat-core/api/signIn.ts'
+import type { ChatStore } from '../chat-core/chat/chatStore.ts'
+import type { SignIn } from '../chat-ui/login/LoginScreen.tsx'
+import { buildSignedInSession, envApiOrigin, getDesktopBridge } from './host.ts'
+
+/** The roads into the app. Each ends with the chat store adopting the new account, which replaces the login screen. */
+export function useSignIn(chat: ChatStore): SignIn {
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const [codeSent, setCodeSent] = useState(false)
+  const bridge = getDesktopBridge()
+
+  async function run(fallback: string, action: () => Promise<void>) {
+    setBusy(true)
+    setError(null)
+    try {
+      await action()
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || fallback)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  /** Sign-in calls name no account, so the desktop process must know which environment they are for. */
+  async function callsFor({ baseUrl }: Environment) {
+    await bridge?.setUpstream(baseUrl)
+    return { baseUrl: envApiOrigin(baseUrl) }
+  }
+
+  const adopt = (environment: Environment, email: string, cookie: string) =>
+    chat.getState().adoptSession(buildSignedInSession(environment, email, cookie))
+
+  return {
+    busy,
+    error,
+    onPassword: (environment, email, password) =>
+      void run('innlogging feilet', async () => {
+        const { me, cookie } = await signInWithPassword(await callsFor(environment), email, password)
+        await adopt(environment, me, cookie)
+      }),
+    onSingleSignOn: bridge
+      ? environment =>
+          void run('innlogging feilet', async () => {
+            if ((await bridge.signIn(environment.baseUrl)) !== true) throw new Error('innloggingen ble avbrutt')
+            const email = await sessionEmailOrNull({ baseUrl: envApiOrigin(environment.baseUrl) })
+            if (!email) throw new Error('innloggingen ga ingen bruker')
+            await adopt(environment, email, '')
+          })
+      : undefined,
+    sms: {
+      codeSent,
+      onRequestCode: (environment, phone) =>
+        void run('kunne ikke sende kode', async () => {
+          await requestSmsCode(await callsFor(environment), phone)
+          setCodeSent(true)
+        }),
+      onSignIn: (environment, phone, code) =>
+        void run('innlogging feilet', async () => {
+          const { me, cookie } = await signInWithSms(await callsFor(environment), phone, code)
+          setCodeSent(false)
+          await adopt(environment, me, cookie)
+        }),
+      onReset() {
+        setCodeSent(false)
+        setError(null)
+      },
+    },
+  }
+}
