@@ -1,6 +1,7 @@
 /** What `ChatStore` holds and does, as screens and companion stores see it. `chatStore.ts` makes one. */
 import type { StoreApi } from 'zustand/vanilla'
-import type { ApiClient } from '../api/client.ts'
+import type { ApiClient, Unauthorized } from '../api/client.ts'
+import type { ConversationChanges } from '../api/teamChat.ts'
 import type {
   AssistantRecord,
   Company,
@@ -35,10 +36,9 @@ export type Thread = {
   /** The server has older messages. */
   hasMore: boolean
   loadingOlder: boolean
+  /** The server has answered since the conversation was opened; until then the messages come from the cache. */
+  loaded: boolean
 }
-
-/** Why the server refused a call with 401: its `reason`, or ''. */
-export type Unauthorized = { path: string; reason: string }
 
 export type ChatFields = {
   /** `ready` from the first adopted session on. */
@@ -106,7 +106,7 @@ export type ListActions = {
   refreshInbox(): Promise<void>
   loadDirectory(options?: { force?: boolean }): Promise<void>
   /** Rejects with the server's failure after the row shows the server's values again. */
-  setFlags(ref: ConversationRef, flags: Partial<Conversation>): Promise<void>
+  setFlags(ref: ConversationRef, flags: ConversationChanges): Promise<void>
 }
 
 export type ThreadActions = {
@@ -115,6 +115,10 @@ export type ThreadActions = {
   closeConversation(): void
   refreshThread(): Promise<void>
   loadOlder(): Promise<void>
+  /** Takes in a message that the server answered for a call made elsewhere, for example an upload. */
+  receiveMessage(ref: ConversationRef, message: Message): void
+  /** The message list tells whether its end is on the screen; who reads further back keeps every loaded message. */
+  setAtEnd(isAtEnd: boolean): void
   setReplyTo(message: Message | null): void
   react(seq: number, emoji: string): Promise<void>
   deleteMessage(seq: number): Promise<void>

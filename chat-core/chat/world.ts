@@ -1,19 +1,88 @@
-import type { SecureEngine } from '../secure/engine.ts'
+import { accountId } from '../../common/account.ts'
+import { ApiClient } from '../api/client.ts'
+import { RateLimitGate } from '../api/rateLimit.ts'
+import type { SpanRecorder } from '../api/telemetry.ts'
+import type { Transport } from '../api/transport.ts'
+import type { Conversation, Session } from '../api/types.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { createNoticeStore, type NoticeStore } from '../notices/notices.ts'
+import { noSecureEngine, withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
+import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
+import { SingleFlight } from './flights.ts'
+import type { ChatState } from './state.ts'
 
-/** Time as the store sees it; tests pass their own. */
-export type Clock = {
-  now(): number
-  setTimeout(run: () => void, ms: number): unknown
-  clearTimeout(timer: unknown): void
-}
-
-/** What `ChatStore` needs from outside. An empty one is a page without a cache, secure chat or notices. */
+/**
+ * What `ChatStore` needs from outside. With an empty one the page has no cache and its secure conversations refuse to
+ * send; everything else works.
+ */
 export type ChatWorld = {
   /** Carries the store's calls; the page's own `fetch` when left out. */
-  fetch?: typeof fetch
+  fetch?: Transport
   clock?: Clock
   /** Answers a number in [0, 1). */
   random?: () => number
-  /** The end-to-end engine. Without one, secure conversations refuse to send. */
+  cache?: ChatCache
   secure?: SecureEngine
+  notices?: NoticeStore
+  gate?: RateLimitGate
+  spans?: SpanRecorder
+}
+
+/** The world as the store's parts use it, with the runner that they share. */
+export type ChatCore = {
+  clock: Clock
+  random: () => number
+  cache: ChatCache
+  secure: SecureEngine
+  notices: NoticeStore
+  gate: RateLimitGate
+  flights: SingleFlight
+  clientFor(session: Session | null): ApiClient
+  /** The secure side of the active account. Ask again after every wait. */
+  keys(): SecureAccount
+}
+
+/** Changes the state, and tells nobody when the change says nothing new. */
+export type SetChat = (change: Partial<ChatState> | ((state: ChatState) => Partial<ChatState>)) => void
+export type GetChat = () => ChatState
+
+export function createCore(world: ChatWorld, get: GetChat): ChatCore {
+  const { fetch = null, clock = systemClock, random = Math.random, secure = noSecureEngine, spans } = world
+  const gate = world.gate ?? new RateLimitGate(clock.now)
+  return {
+    clock,
+    random,
+    cache: world.cache ?? createChatCache(null),
+    secure,
+    notices: world.notices ?? createNoticeStore(clock),
+    gate,
+    flights: new SingleFlight(),
+    clientFor(session) {
+      const client = new ApiClient(fetch, { gate, spans })
+      client.setSession(session)
+      return client
+    },
+    keys() {
+      const { session } = get()
+      return session ? secure.forAccount(accountId(session)) : withoutKeys
+    },
+  }
+}
+
+/** Answers a test for after a wait: is the account that was open now still open? */
+export function sameAccount(get: GetChat): () => boolean {
+  const { adoption } = get()
+  return () => get().adoption === adoption
+}
+
+/** Refreshes of one account never run twice at once; another account's don't wait for them. */
+export const flightKey = (session: Session | null, name: string) => `${session?.baseUrl}|${session?.me}|${name}`
+
+/** Gives secure conversations the text that this device keeps, in place of the server's preview. */
+export function withSecurePreviews(keys: SecureAccount, rows: Conversation[]): Conversation[] {
+  const shown = rows.map(row => {
+    const preview = keys.securePreview(row)
+    return preview === null || preview === row.last_message_preview ? row : { ...row, last_message_preview: preview }
+  })
+  return shown.some((row, index) => row !== rows[index]) ? shown : rows
 }

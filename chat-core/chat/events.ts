@@ -1,0 +1,258 @@
+import type { ApiClient } from '../api/client.ts'
+import { runEventStream } from '../api/ndjson.ts'
+import { makeRef, parseRef } from '../api/refs.ts'
+import type { ConversationRef, Message, Reaction } from '../api/types.ts'
+import type { Lists } from './lists.ts'
+import { findMessage, mergeMessages } from './merging.ts'
+import type { Outbox } from './outbox.ts'
+import type { EventActions, Thread } from './state.ts'
+import type { ThreadPart } from './thread.ts'
+import type { ChatCore, GetChat, SetChat } from './world.ts'
+
+/** What the server tells about one conversation while it is open. `id` is the position in its log. */
+export type ConversationEvent = { id?: number; conversation_id?: string; company?: string } & (
+  | { event: 'message'; message?: Message; client_token?: string | null }
+  | { event: 'edit' | 'delete'; message?: Message }
+  | { event: 'reaction'; message_seq?: number; reactions?: Reaction[] }
+  | { event: 'read'; member_email?: string; last_read_seq?: number }
+  | { event: 'typing'; who?: string[] }
+)
+export type ChangedEvent = {
+  event: 'changed'
+  scope?: 'user' | 'conversation'
+  conversation_id?: string
+  company?: string
+  cursor?: unknown
+}
+export type ChatEvent = ConversationEvent | ChangedEvent | { event: 'hello'; cursor?: unknown }
+
+const CONVERSATION_EVENTS: readonly string[] = ['message', 'edit', 'delete', 'reaction', 'read', 'typing']
+
+/** A burst of events is taken in once a frame. */
+const FRAME_MS = 16
+const LISTS_PAUSE_MS = 300
+const THREAD_PAUSE_MS = 150
+
+/** The event stream of the account, and what follows from the events. */
+export function createEvents(
+  set: SetChat,
+  get: GetChat,
+  core: ChatCore,
+  { lists, thread, outbox }: { lists: Lists; thread: ThreadPart; outbox: Outbox },
+) {
+  const { clock } = core
+  let stopStream: (() => void) | null = null
+  /** How far the stream has told about a conversation; a new connection goes on from there. */
+  let position: { ref: ConversationRef; cursor: number | null } | null = null
+  let waiting: ConversationEvent[] = []
+  let frame: unknown = null
+
+  const refreshLists = debounce(core, LISTS_PAUSE_MS, () =>
+    lists.actions.refreshConversations().then(() => lists.actions.refreshInbox()))
+  const refreshInbox = debounce(core, LISTS_PAUSE_MS, () => lists.actions.refreshInbox())
+  const refreshThread = debounce(core, THREAD_PAUSE_MS, () => thread.actions.refreshThread())
+
+  function startRealtime(): void {
+    stopRealtime()
+    const { activeId: ref, client } = get()
+    const company = (ref && parseRef(ref).company) || client.company
+    if (!company) return
+    stopStream = subscribeChatEvents(core, client.forCompany(company), {
+      conversationId: ref ? parseRef(ref).id : undefined,
+      since: () => cursorFor(ref),
+      onStatus(isOpen) {
+        set({ connected: isOpen })
+        if (isOpen) void outbox.actions.flushOutbox()
+      },
+      onCursor(cursor) {
+        if (ref) position = { ref, cursor }
+      },
+      onConversationEvent: event => {
+        waiting.push(event)
+        if (frame === null) takeWaiting()
+      },
+      onUserScope,
+      onConversationScope,
+    })
+  }
+
+  function stopRealtime(): void {
+    stopStream?.()
+    stopStream = null
+    // Their position counts as reached, so they may not get lost.
+    if (frame !== null) takeWaiting()
+    clock.clearTimeout(frame)
+    frame = null
+    for (const refresh of [refreshLists, refreshInbox, refreshThread]) refresh.cancel()
+    set({ connected: false })
+  }
+
+  const cursorFor = (ref: ConversationRef | null) => (ref && position?.ref === ref ? position.cursor : null)
+
+  /** The first event shows at once; those that follow within a frame are taken in together. */
+  function takeWaiting(): void {
+    const events = waiting
+    waiting = []
+    frame = events.length > 0 ? clock.setTimeout(takeWaiting, FRAME_MS) : null
+    for (const event of events) if (!applyThreadEvent(event)) refreshThread.soon()
+  }
+
+  /** Answers whether nothing more has to be done for the event. */
+  function applyThreadEvent(event: ConversationEvent): boolean {
+    const { activeId: ref, thread: open, me } = get()
+    if (!ref || open?.conversationId !== ref) return true
+    if (event.conversation_id && makeRef(event.company || parseRef(ref).company, event.conversation_id) !== ref) {
+      return true
+    }
+    if (event.event === 'message') {
+      if (!event.message) return false
+      thread.take(ref, [{ ...event.message, client_token: event.client_token ?? event.message.client_token }])
+      refreshInbox.soon()
+      return true
+    }
+    const decrypt = (message: Message) =>
+      core.keys().decryptMessages(ref, [{ ...message, conversation_id: ref }])[0] ?? message
+    const changed = reduceThreadEvent(open, event, { me, now: clock.now(), decrypt })
+    if (changed) set({ thread: changed })
+    return changed !== null
+  }
+
+  // What changed elsewhere
+
+  function onUserScope(event: ChangedEvent): void {
+    if (!event.conversation_id?.trim()) {
+      refreshInbox.cancel()
+      return refreshLists.soon()
+    }
+    const ref = refOf(event)
+    if (ref) void lists.actions.refreshConversationRow(ref)
+    if (ref && ref === get().activeId && cursorFor(ref) === null) refreshThread.soon()
+    if (!refreshLists.isWaiting()) refreshInbox.soon()
+  }
+
+  function onConversationScope(event: ChangedEvent): void {
+    const { activeId } = get()
+    if (!activeId) return
+    const ref = refOf(event)
+    if (ref && ref !== activeId) void lists.actions.refreshConversationRow(ref)
+    else refreshThread.soon()
+  }
+
+  /** An event without a company names its conversation only when a single row has that id. */
+  function refOf({ conversation_id: id = '', company }: ChangedEvent): ConversationRef | null {
+    if (!id.trim()) return null
+    if (company) return makeRef(company, id.trim())
+    const matches = get().conversations.filter(row => parseRef(row.conversation_id).id === id.trim())
+    return matches.length === 1 ? matches[0]!.conversation_id : null
+  }
+
+  const actions: EventActions = { startRealtime, stopRealtime }
+  return {
+    actions,
+    isRunning: () => stopStream !== null,
+    /** Another account opens. */
+    reset(): void {
+      stopRealtime()
+      position = null
+    },
+  }
+}
+
+export type Events = ReturnType<typeof createEvents>
+
+type EventHandlers = {
+  conversationId?: string
+  since(): number | null
+  onStatus(isOpen: boolean): void
+  onCursor(cursor: number | null): void
+  onConversationEvent(event: ConversationEvent): void
+  onUserScope(event: ChangedEvent): void
+  onConversationScope(event: ChangedEvent): void
+}
+
+/** Keeps the stream open until the answered function is called. */
+function subscribeChatEvents(core: ChatCore, client: ApiClient, handlers: EventHandlers): () => void {
+  const url = () => client.url('/api/team-chat/events', {
+    company: client.company,
+    ...(handlers.conversationId && { conversation_id: handlers.conversationId, v: 2, since: handlers.since() }),
+  })
+  return runEventStream(client, url, {
+    onOpen: () => handlers.onStatus(true),
+    onClose: () => handlers.onStatus(false),
+    onLine: line => dispatchStreamEvent(JSON.parse(line) as ChatEvent, handlers),
+  }, core)
+}
+
+function dispatchStreamEvent(event: ChatEvent, handlers: EventHandlers): void {
+  if (event.event === 'hello' || event.event === 'changed') {
+    if (event.event === 'changed' && event.scope === 'user') return handlers.onUserScope(event)
+    if (event.event === 'changed') handlers.onConversationScope(event)
+    if ('cursor' in event) handlers.onCursor(typeof event.cursor === 'number' ? event.cursor : null)
+  } else if (CONVERSATION_EVENTS.includes(event.event)) {
+    handlers.onConversationEvent(event)
+    if (typeof event.id === 'number') handlers.onCursor(event.id)
+  }
+}
+
+/** The thread after an event; the same one when nothing changes, null when it has to be fetched again. */
+export function reduceThreadEvent(
+  thread: Thread,
+  event: Exclude<ConversationEvent, { event: 'message' }>,
+  { me, now, decrypt }: { me: string; now: number; decrypt(message: Message): Message },
+): Thread | null {
+  const replace = (message: Message): Thread => {
+    const messages = mergeMessages(thread.messages, [message], Infinity)
+    return messages === thread.messages ? thread : { ...thread, messages }
+  }
+  switch (event.event) {
+    case 'typing':
+      return { ...thread, typing: (event.who ?? []).map(email => ({ member_email: email })) }
+    case 'edit':
+    case 'delete': {
+      if (!event.message) return null
+      return findMessage(thread.messages, event.message.message_seq) ? replace(decrypt(event.message)) : thread
+    }
+    case 'reaction': {
+      if (typeof event.message_seq !== 'number' || !Array.isArray(event.reactions)) return null
+      const message = findMessage(thread.messages, event.message_seq)
+      return message ? replace({ ...message, reactions: event.reactions }) : thread
+    }
+    case 'read': {
+      const { member_email: email, last_read_seq: seq } = event
+      if (!email || typeof seq !== 'number') return null
+      if (email === me) return { ...thread, lastReadSeq: Math.max(thread.lastReadSeq, seq) }
+      const known = thread.readState.find(mark => mark.member_email === email)
+      const mark = {
+        member_email: email,
+        last_read_seq: Math.max(known?.last_read_seq ?? 0, seq),
+        last_read_at: new Date(now).toISOString(),
+      }
+      return {
+        ...thread,
+        readState: known
+          ? thread.readState.map(one => (one === known ? mark : one))
+          : [...thread.readState, mark],
+      }
+    }
+  }
+}
+
+/** Runs the task once, when nobody has asked for it during the pause. */
+function debounce({ clock }: ChatCore, pauseMs: number, task: () => Promise<void>) {
+  let timer: unknown = null
+  const cancel = () => {
+    clock.clearTimeout(timer)
+    timer = null
+  }
+  return {
+    soon(): void {
+      cancel()
+      timer = clock.setTimeout(() => {
+        timer = null
+        void task()
+      }, pauseMs)
+    },
+    cancel,
+    isWaiting: () => timer !== null,
+  }
+}

@@ -1,0 +1,240 @@
+import { ZeltoHttpError } from '../api/client.ts'
+import { makeRef, parseRef } from '../api/refs.ts'
+import { getConversation, getDirectory, getInbox, listConversations, patchConversation } from '../api/teamChat.ts'
+import type { Conversation, ConversationRef } from '../api/types.ts'
+import { normalizeCompanies, pickCompany } from '../text/companies.ts'
+import { loadDirectoryAcrossCompanies } from '../text/people.ts'
+import type { Drafts } from './drafts.ts'
+import { runWithConcurrency } from './flights.ts'
+import {
+  applyInboxSummary,
+  asRow,
+  changeRow,
+  DIRECT,
+  findRow,
+  joinAnswer,
+  joinLists,
+  upsertConversation,
+} from './rows.ts'
+import { keepSame } from './sameValue.ts'
+import type { ListActions } from './state.ts'
+import { flightKey, sameAccount, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
+
+const DIRECTORY_AGE_MS = 60_000
+
+/** Companies, the rows of their conversations, unread counts and colleagues. */
+export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
+  const { cache, clock, flights, gate } = core
+  let directoryAskedAt = -Infinity
+
+  const saveSnapshot = () => {
+    const { session, companies, conversations } = get()
+    void cache.saveSnapshot(session, companies, conversations)
+  }
+
+  async function refreshCompanies(): Promise<void> {
+    const isCurrent = sameAccount(get)
+    try {
+      const answer = await get().client.get<{ companies?: Record<string, unknown>[] } | null>('/api/companies')
+      if (!isCurrent()) return
+      set(state => {
+        const unread = new Map(state.companies.map(company => [company.slug, company.unread]))
+        const companies = normalizeCompanies(answer?.companies ?? [])
+          .map(company => (unread.get(company.slug) ? { ...company, unread: unread.get(company.slug) } : company))
+        return {
+          companies: keepSame(state.companies, companies),
+          company: pickCompany(companies, state.company),
+          offline: false,
+        }
+      })
+      const { client, company } = get()
+      if (company) client.setCompany(company)
+    } catch (error) {
+      if (!isCurrent() || (error instanceof ZeltoHttpError && error.isAuth)) return
+      const isTransient = error instanceof ZeltoHttpError && error.isTransient
+      set({
+        ...(isNetworkFailure(error) && { offline: true }),
+        ...(!(isTransient && get().companies.length) && { error: 'kunne ikke hente selskapene' }),
+      })
+    }
+    await refreshInbox()
+  }
+
+  async function refreshConversations(): Promise<void> {
+    const { session } = get()
+    if (!session || gate.isRateLimited()) return
+    await flights.run(flightKey(session, 'conversations'), listAll)
+  }
+
+  async function listAll(): Promise<void> {
+    const { session, client, companies, conversations: before, conversationRevision } = get()
+    if (!session) return
+    const isSameAccount = sameAccount(get)
+    const askedAt = clock.now()
+    const slugs = [...companies.map(company => company.slug).filter(Boolean), DIRECT]
+    /** The companies whose answer is complete, so that a row which is missing there is gone. */
+    const answered = new Set<string>()
+    let isOffline = false
+    let isRefused = false
+
+    const rows = await runWithConcurrency(slugs, async slug => {
+      try {
+        const answer = await listConversations(client.forCompany(slug), { includeArchived: true })
+        answered.add(slug)
+        return (answer?.conversations ?? []).map(row => {
+          const isDirect = row.company === DIRECT || row.company_slug === DIRECT
+          return asRow(row, makeRef(isDirect ? DIRECT : slug, row.conversation_id), companies)
+        })
+      } catch (error) {
+        const status = error instanceof ZeltoHttpError ? error.status : null
+        if (status === 403) answered.add(slug)
+        if (status === 401) isRefused = true
+        if (status === 0) isOffline = true
+        return []
+      }
+    }, { key: slug => slug })
+    if (isRefused || !isSameAccount() || get().conversationRevision !== conversationRevision) return
+
+    const isGone = (row: Conversation) => {
+      const { company } = parseRef(row.conversation_id)
+      // The inbox also tells of guest conversations in companies that aren't mine.
+      return slugs.includes(company) ? answered.has(company) : !row.guest
+    }
+    const fresh = withSecurePreviews(core.keys(), rows.flat().map(row => drafts.keepIn(row, askedAt)))
+    const conversations = joinLists(before, get().conversations, fresh, isGone)
+    if (answered.size === 0) {
+      return set({
+        conversations,
+        error: conversations.length ? null : 'kunne ikke hente samtalene',
+        offline: isOffline || get().offline,
+      })
+    }
+    const hasNews = conversations !== get().conversations
+    set({ conversations, error: null, stale: false, offline: false })
+    if (hasNews) saveSnapshot()
+    const first = conversations[0] && parseRef(conversations[0].conversation_id).company
+    if (!session.company && first && first !== DIRECT && first !== get().company) await selectQuietly(first)
+  }
+
+  /** Nobody asked for this choice, so nobody needs to hear that it couldn't be saved. */
+  const selectQuietly = (slug: string) => get().selectCompany(slug).catch(() => undefined)
+
+  /** Fetches the full row. Fails with the server's failure. */
+  async function fetchRow(ref: ConversationRef): Promise<void> {
+    await flights.run(flightKey(get().session, `row:${ref}`), async () => {
+      const { client, companies, conversations, conversationRevision } = get()
+      const isSameAccount = sameAccount(get)
+      const askedAt = clock.now()
+      const answer = await getConversation(client, ref)
+      if (!answer?.conversation || !isSameAccount() || get().conversationRevision !== conversationRevision) return
+      const before = findRow(conversations, ref)
+      const now = findRow(get().conversations, ref)
+      // Somebody left the conversation while its row was on the way.
+      if (before && !now) return
+      const row = drafts.keepIn(asRow({ ...now, ...answer.conversation }, ref, companies), askedAt)
+      const [shown] = withSecurePreviews(core.keys(), [row])
+      set(state => ({ conversations: upsertConversation(state.conversations, joinAnswer(before, now, shown!)) }))
+    })
+  }
+
+  async function refreshConversationRow(ref: ConversationRef): Promise<void> {
+    if (!get().session || gate.isRateLimited()) return
+    // The next list brings what failed here.
+    await fetchRow(ref).catch(() => undefined)
+  }
+
+  async function refreshInbox(): Promise<void> {
+    const { session } = get()
+    if (!session || gate.isRateLimited()) return
+    await flights.run(flightKey(session, 'inbox'), async () => {
+      const { client, conversationRevision } = get()
+      const isSameAccount = sameAccount(get)
+      try {
+        const summary = await getInbox(client)
+        if (!isSameAccount() || get().conversationRevision !== conversationRevision) return
+        const before = get().conversations
+        set(state => {
+          const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary ?? {})
+          return {
+            companies,
+            conversations: conversations === before ? before : withSecurePreviews(core.keys(), conversations),
+            unreadTotal,
+            accountUnread: keepSame(
+              state.accountUnread,
+              state.accountUnread.map((count, index) => (index === state.activeAccount ? unreadTotal : count)),
+            ),
+            offline: false,
+          }
+        })
+        if (get().conversations !== before) saveSnapshot()
+      } catch (error) {
+        if (isSameAccount() && isNetworkFailure(error)) set({ offline: true })
+      }
+    })
+  }
+
+  const actions: ListActions = {
+    refreshCompanies,
+    refreshConversations,
+    refreshConversationRow,
+    refreshInbox,
+
+    async loadDirectory({ force = false } = {}) {
+      const { client, companies, directory, me, session } = get()
+      const now = clock.now()
+      if (!session || (!force && directory.length > 0 && now - directoryAskedAt < DIRECTORY_AGE_MS)) return
+      const isCurrent = sameAccount(get)
+      directoryAskedAt = now
+      const members = await loadDirectoryAcrossCompanies(
+        companies,
+        me,
+        slug => getDirectory(client.forCompany(slug)),
+        runWithConcurrency,
+      )
+      if (isCurrent()) set(state => ({ directory: keepSame(state.directory, members) }))
+    },
+
+    async setFlags(ref, flags) {
+      const isCurrent = sameAccount(get)
+      const row = findRow(get().conversations, ref)
+      const change = (values: Partial<Conversation>) =>
+        set(state => ({ conversations: changeRow(state.conversations, ref, () => values) }))
+      change(flags)
+      try {
+        await patchConversation(get().client, ref, flags)
+      } catch (error) {
+        const names = Object.keys(flags) as (keyof typeof flags)[]
+        if (row && isCurrent()) change(Object.fromEntries(names.map(name => [name, row[name]])))
+        throw error
+      } finally {
+        if (isCurrent()) await refreshConversations()
+      }
+    },
+  }
+
+  return {
+    actions,
+    fetchRow,
+    saveSnapshot,
+
+    /** Shows the cached rows until the server has answered. */
+    async fillFromSnapshot(): Promise<void> {
+      const isCurrent = sameAccount(get)
+      const snapshot = await cache.loadSnapshot(get().session)
+      if (!isCurrent() || !snapshot?.conversations.length) return
+      const { companies } = snapshot
+      const company = get().company || (companies[0]?.slug ?? '')
+      set({ companies, company, conversations: withSecurePreviews(core.keys(), snapshot.conversations), stale: true })
+      if (company) get().client.setCompany(company)
+    },
+
+    /** Another account opens. */
+    reset(): void {
+      directoryAskedAt = -Infinity
+    },
+  }
+}
+
+export type Lists = ReturnType<typeof createLists>
+
+const isNetworkFailure = (error: unknown) => error instanceof ZeltoHttpError && error.status === 0

@@ -1,0 +1,205 @@
+import { ZeltoHttpError } from '../api/client.ts'
+import { sendMessage } from '../api/teamChat.ts'
+import type { ConversationRef, PendingMessage } from '../api/types.ts'
+import { isSecureConversation } from '../secure/conversations.ts'
+import { newUuid } from '../uuid.ts'
+import type { Lists } from './lists.ts'
+import { findRow, movedTo } from './rows.ts'
+import type { OutboxActions } from './state.ts'
+import type { ThreadPart } from './thread.ts'
+import { flightKey, sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
+
+export const outboxRetryMs = 30_000
+export const outboxMaxAgeMs = 86_400_000
+
+/**
+ * Texts on their way to the server, posted strictly one after another. Each has a token by which the server recognises
+ * a repeated try, so an entry is tried again whenever it isn't certain that it arrived.
+ */
+export function createOutbox(
+  set: SetChat,
+  get: GetChat,
+  core: ChatCore,
+  { lists, thread }: { lists: Lists; thread: ThreadPart },
+) {
+  const { cache, clock, flights, gate } = core
+  let timer: unknown = null
+  /** What the last run of the app left behind. Nothing is sent or saved before it has joined the list. */
+  let left: Promise<void> = Promise.resolve()
+  let isComplete = false
+
+  const now = () => new Date(clock.now()).toISOString()
+  const isWaiting = (entry: PendingMessage) => !entry.failed
+  const findEntry = (clientToken: string) => get().pending.find(entry => entry.clientToken === clientToken)
+  const change = (clientToken: string, changes: Partial<PendingMessage>) =>
+    set(({ pending }) => ({
+      pending: pending.map(entry => (entry.clientToken === clientToken ? { ...entry, ...changes } : entry)),
+    }))
+
+  /** A call during a pass leads to one more pass. */
+  async function flushOutbox(): Promise<void> {
+    const { session } = get()
+    if (session) await flights.run(flightKey(session, 'outbox'), sendWaiting)
+  }
+
+  /** One pass over the entries that wait. */
+  async function sendWaiting(): Promise<void> {
+    const isCurrent = sameAccount(get)
+    const touched = new Set<ConversationRef>()
+    try {
+      await left
+      if (isCurrent()) await postAll(touched, isCurrent)
+    } finally {
+      if (isCurrent()) planRetry()
+    }
+    // The next message needn't wait for these.
+    for (const ref of touched) void lists.actions.refreshConversationRow(ref)
+    if (touched.size > 0) void lists.actions.refreshInbox()
+  }
+
+  async function postAll(touched: Set<ConversationRef>, isCurrent: () => boolean): Promise<void> {
+    expire()
+    /** Conversations whose texts can't be encrypted now. Their order must hold, so the later ones wait too. */
+    const held = new Set<ConversationRef>()
+    for (const { clientToken } of get().pending.filter(isWaiting)) {
+      const entry = findEntry(clientToken)
+      if (!entry || entry.failed || held.has(entry.conversationId)) continue
+      try {
+        await post(entry, isCurrent)
+        if (!isCurrent()) return
+        touched.add(entry.conversationId)
+      } catch (error) {
+        if (!isCurrent()) return
+        const moved = movedTo(error)
+        if (moved && moved !== entry.conversationId) {
+          change(clientToken, { conversationId: moved })
+          void flushOutbox()
+        } else if (!(error instanceof ZeltoHttpError)) {
+          console.warn('outbox: held back a conversation', error)
+          held.add(entry.conversationId)
+        } else if (isPermanentSendFailure(error)) {
+          change(clientToken, { failed: true })
+        } else {
+          if (error.status === 0) set({ offline: true })
+          return
+        }
+      }
+    }
+  }
+
+  async function post(entry: PendingMessage, isCurrent: () => boolean): Promise<void> {
+    const { clientToken, conversationId: ref, translation, nuvra, replyToSeq } = entry
+    const content = await contentOf(entry, isCurrent)
+    if (!isCurrent()) return
+    const answer = await sendMessage(get().client, ref, { ...content, translation, nuvra, clientToken, replyToSeq })
+    if (!isCurrent()) return
+    set({ offline: false })
+    if (answer?.message) return thread.take(ref, [{ ...answer.message, client_token: clientToken }])
+    set(({ pending }) => ({ pending: pending.filter(one => one.clientToken !== clientToken) }))
+    if (get().activeId === ref) void thread.actions.refreshThread()
+  }
+
+  /** What is posted: the text, or the envelope that holds it in a secure conversation. */
+  async function contentOf({ clientToken, conversationId: ref, body, ...entry }: PendingMessage, isCurrent: () => boolean) {
+    const findFullRow = () => {
+      const row = findRow(get().conversations, ref)
+      return row?.partial ? undefined : row
+    }
+    // Only the full row tells whether the conversation is secure, and for whom to encrypt.
+    if (!findFullRow()) await lists.fetchRow(ref)
+    const row = findFullRow()
+    if (!row || !isCurrent()) throw new Error('the conversation is not known')
+    if (!entry.secure && !isSecureConversation(row)) return { body }
+    if (entry.envelope) return entry.envelope
+    if (!entry.secure) change(clientToken, { secure: true })
+    if (!body) throw new Error('the text is sealed under keys that are not loaded')
+    const envelope = await core.keys().encryptForConversation(get().client, row, body)
+    if (isCurrent()) change(clientToken, { envelope })
+    return envelope
+  }
+
+  /** After a day nothing is sent by itself: the person decides whether it still makes sense. */
+  function expire(): void {
+    const isOld = (entry: PendingMessage) =>
+      !entry.failed && clock.now() - Date.parse(entry.queuedAt) >= outboxMaxAgeMs
+    if (!get().pending.some(isOld)) return
+    set(({ pending }) => ({ pending: pending.map(entry => (isOld(entry) ? { ...entry, failed: true } : entry)) }))
+  }
+
+  /** Tries again after a while, as long as something waits. */
+  function planRetry(): void {
+    clock.clearTimeout(timer)
+    timer = get().session && get().pending.some(isWaiting)
+      ? clock.setTimeout(() => void flushOutbox(), Math.max(outboxRetryMs, gate.rateLimitRemaining()))
+      : null
+  }
+
+  const actions: OutboxActions = {
+    async send(text, translation, nuvra) {
+      const { activeId: ref, conversations, replyTo } = get()
+      const body = text.trim()
+      if (!body || !ref) return
+      const row = findRow(conversations, ref)
+      const entry: PendingMessage = {
+        clientToken: newUuid(),
+        conversationId: ref,
+        body,
+        createdAt: now(),
+        queuedAt: now(),
+        failed: false,
+        ...(row && isSecureConversation(row) && { secure: true }),
+        ...(replyTo && { replyToSeq: replyTo.message_seq }),
+        ...(translation && { translation }),
+        ...(nuvra && { nuvra }),
+      }
+      set(({ pending }) => ({ replyTo: null, pending: [...pending, entry] }))
+      await flushOutbox()
+    },
+    async retry(clientToken) {
+      const entry = findEntry(clientToken)
+      if (!entry) return
+      const row = findRow(get().conversations, entry.conversationId)
+      if (entry.secure && row) core.keys().retryKeys(row)
+      change(clientToken, { failed: false, queuedAt: now() })
+      await flushOutbox()
+    },
+    flushOutbox,
+  }
+
+  return {
+    actions,
+
+    /** Saves the outbox. Called on every change of it. */
+    save(): void {
+      if (isComplete) void cache.saveOutbox(get().session, get().pending)
+    },
+
+    /** Joins what was left unsent with what has been written since the account was opened. */
+    load(): Promise<void> {
+      const isCurrent = sameAccount(get)
+      isComplete = false
+      left = cache.loadOutbox(get().session).then(entries => {
+        if (!isCurrent()) return
+        isComplete = true
+        const older = entries.filter(entry => !findEntry(entry.clientToken))
+        if (older.length > 0 || get().pending.length > 0) set(({ pending }) => ({ pending: [...older, ...pending] }))
+        expire()
+        planRetry()
+      })
+      return left
+    },
+
+    /** The account is closed. Its entries stay in its own cache. */
+    stop(): void {
+      isComplete = false
+      clock.clearTimeout(timer)
+      timer = null
+    },
+  }
+}
+
+export type Outbox = ReturnType<typeof createOutbox>
+
+/** The server has understood and said no, so another try would end in the same way. */
+export const isPermanentSendFailure = ({ status }: ZeltoHttpError): boolean =>
+  status >= 400 && status < 500 && ![401, 408, 429].includes(status)

@@ -1,0 +1,169 @@
+/** How conversation rows are taken in: from a company's list, from a single fetch and from the inbox summary. */
+import { ZeltoHttpError } from '../api/client.ts'
+import { makeRef, parseRef } from '../api/refs.ts'
+import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary } from '../api/types.ts'
+import { sameList, sameValue } from './sameValue.ts'
+
+/** The company of direct chats outside companies. */
+export const DIRECT = 'direct'
+
+/** A row as the server sent it, under its ref and with its company's name. */
+export function asRow(row: Conversation, ref: ConversationRef, companies: readonly Company[]): Conversation {
+  const { company_name: name, partial: _, ...rest } = row
+  const { company: slug } = parseRef(ref)
+  return {
+    ...rest,
+    conversation_id: ref,
+    company_slug: slug,
+    ...(slug !== DIRECT && { company_name: companies.find(company => company.slug === slug)?.name ?? name ?? slug }),
+  }
+}
+
+const MESSAGE_FIELDS = new Set([
+  'last_message_seq', 'last_message_at', 'last_message_preview', 'last_message_by', 'unread_count', 'mentioned_unread',
+])
+
+/**
+ * Joins a row with the server's answer about it. What changed here since the answer was asked for (`before`) is newer
+ * than the answer, unless that already knows a later message.
+ */
+export function joinAnswer(
+  before: Conversation | undefined,
+  current: Conversation | undefined,
+  answer: Conversation,
+): Conversation {
+  if (!current) return answer
+  let joined = answer
+  if (before && before !== current && !current.partial) {
+    const later = (answer.last_message_seq ?? 0) > (current.last_message_seq ?? 0)
+    const changed = Object.entries(current).filter(([field, value]) =>
+      value !== before[field as keyof Conversation] && !(later && MESSAGE_FIELDS.has(field)))
+    joined = { ...answer, ...Object.fromEntries(changed) }
+  }
+  return sameValue(current, joined) ? current : joined
+}
+
+/**
+ * Joins the rows of all companies with what their lists answered. `isGone` tells whether a row would be there if it
+ * still existed. Rows that came or went here while the lists were on their way stay as they are now.
+ */
+export function joinLists(
+  before: readonly Conversation[],
+  current: Conversation[],
+  answered: readonly Conversation[],
+  isGone: (row: Conversation) => boolean,
+): Conversation[] {
+  const rowsBefore = byRef(before)
+  const rowsNow = byRef(current)
+  const rows = new Map<ConversationRef, Conversation>()
+  for (const answer of answered) {
+    const ref = answer.conversation_id
+    const now = rowsNow.get(ref)
+    const wasRemoved = !now && rowsBefore.has(ref)
+    if (!wasRemoved) rows.set(ref, joinAnswer(rowsBefore.get(ref), now, answer))
+  }
+  for (const row of current) {
+    const ref = row.conversation_id
+    if (!rows.has(ref) && (!rowsBefore.has(ref) || !isGone(row))) rows.set(ref, row)
+  }
+  return keepList(current, sortByLastMessage([...rows.values()]))
+}
+
+export const upsertConversation = (rows: Conversation[], row: Conversation): Conversation[] =>
+  keepList(rows, sortByLastMessage([...rows.filter(one => one.conversation_id !== row.conversation_id), row]))
+
+export const sortByLastMessage = (rows: Conversation[]): Conversation[] =>
+  rows.toSorted((a, b) => compareTexts(b.last_message_at ?? '', a.last_message_at ?? ''))
+
+/** The rows with one of them changed; the same list when it isn't there. */
+export const changeRow = (
+  rows: Conversation[],
+  ref: ConversationRef,
+  change: (row: Conversation) => Partial<Conversation>,
+): Conversation[] =>
+  rows.some(row => row.conversation_id === ref)
+    ? rows.map(row => (row.conversation_id === ref ? { ...row, ...change(row) } : row))
+    : rows
+
+export const findRow = (rows: readonly Conversation[], ref: ConversationRef | null): Conversation | undefined =>
+  rows.find(row => row.conversation_id === ref)
+
+type InboxState = { companies: Company[]; conversations: Conversation[] }
+
+/** Takes the unread counts in, and the newest messages of rows where something happened. */
+export function applyInboxSummary(
+  { companies, conversations }: InboxState,
+  summary: InboxSummary,
+): InboxState & { unreadTotal: number } {
+  const unread = new Map(summary.by_company?.map(entry => [entry.company_slug, entry.unread_total]))
+  const rows = byRef(conversations)
+  const changed = (summary.conversations ?? []).flatMap(entry => {
+    const slug = companyOf(entry, companies)
+    if (!slug || !entry.conversation_id) return []
+    const ref = makeRef(slug, entry.conversation_id)
+    const known = rows.get(ref)
+    const row = withInboxEntry(known ?? newPartialRow(entry, ref), entry, slug, companies)
+    return known && inboxRowKey(known) === inboxRowKey(row) ? [] : [row]
+  })
+  for (const row of changed) rows.set(row.conversation_id, row)
+  return {
+    unreadTotal: summary.unread_total ?? 0,
+    companies: keepList(companies, companies.map(company => {
+      const count = unread.get(company.slug) ?? 0
+      return company.unread === count ? company : { ...company, unread: count }
+    })),
+    conversations: changed.length ? sortByLastMessage([...rows.values()]) : conversations,
+  }
+}
+
+function companyOf(entry: InboxConversation, companies: readonly Company[]): string | undefined {
+  const byNumber = () => companies.find(company => company.company_no && company.company_no === entry.company_no)?.slug
+  return entry.company_slug || (entry.guest && entry.host_company?.slug) || byNumber()
+}
+
+/** The inbox says nothing about `mode` and participants, so the full row must be here before anybody writes. */
+const newPartialRow = (entry: InboxConversation, ref: ConversationRef): Conversation => ({
+  ...entry,
+  conversation_id: ref,
+  partial: true,
+})
+
+function withInboxEntry(
+  row: Conversation,
+  entry: InboxConversation,
+  slug: string,
+  companies: readonly Company[],
+): Conversation {
+  const preview = entry.last_message_preview || entry.preview
+  const companyName = (entry.guest && entry.host_company?.name)
+    || entry.company_name
+    || companies.find(company => company.slug === slug)?.name
+    || slug
+  return {
+    ...row,
+    company_slug: slug,
+    ...(slug !== DIRECT && { company_name: companyName }),
+    ...(entry.unread_count !== undefined && { unread_count: entry.unread_count }),
+    ...(entry.last_message_at && { last_message_at: entry.last_message_at }),
+    ...(entry.last_message_seq && { last_message_seq: entry.last_message_seq }),
+    ...(preview && { last_message_preview: preview }),
+    ...(entry.guest && { guest: true, host_company: entry.host_company, my_role: 'guest' }),
+  }
+}
+
+const inboxRowKey = (row: Conversation) =>
+  [row.last_message_seq, row.unread_count ?? '', row.muted ? 1 : 0, row.pinned ? 1 : 0, row.archived ? 1 : 0].join('|')
+
+/** The new ref of a conversation that the server couldn't find because it was moved. */
+export function movedTo(error: unknown): ConversationRef | null {
+  if (!(error instanceof ZeltoHttpError) || error.code !== 'conversation_moved') return null
+  const { conversation_id: id } = (error.body ?? {}) as { conversation_id?: unknown }
+  return typeof id === 'string' && id ? makeRef(DIRECT, id) : null
+}
+
+const byRef = (rows: readonly Conversation[]) => new Map(rows.map(row => [row.conversation_id, row]))
+
+/** The old list when the new one holds the very same entries. */
+const keepList = <Item>(old: Item[], list: Item[]): Item[] => (sameList(old, list) ? old : list)
+
+const compareTexts = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)

@@ -1,0 +1,28 @@
+/** Whether two answers of the server say the same. */
+export function sameValue(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false
+  const left = a as Record<string, unknown>
+  const right = b as Record<string, unknown>
+  const keys = Object.keys(left)
+  return keys.length === Object.keys(right).length
+    && keys.every(key => Object.hasOwn(right, key) && sameValue(left[key], right[key]))
+}
+
+/** Whether two lists hold the very same objects in the same order. */
+export const sameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a === b || (a.length === b.length && a.every((item, index) => Object.is(item, b[index])))
+
+/**
+ * The next version of an object with every old value that says the same; the old object itself when all of them do.
+ * So nobody redraws for an answer without news.
+ */
+export function keepSame<Value extends object>(old: Value, next: Value): Value {
+  const kept = { ...next }
+  for (const key of Object.keys(next) as (keyof Value)[]) if (sameValue(old[key], next[key])) kept[key] = old[key]
+  return sameShallow(old, kept) ? old : kept
+}
+
+const sameShallow = (a: object, b: object) =>
+  Object.keys(a).length === Object.keys(b).length
+  && Object.entries(b).every(([key, value]) => Object.is((a as Record<string, unknown>)[key], value))

@@ -1,0 +1,40 @@
+import { vi } from 'vitest'
+import { ENVIRONMENTS } from '../../../common/settings.ts'
+import { createTransport } from '../../../workspace-server/testing/transport.ts'
+import type { Workspace } from '../../../workspace-server/workspace.ts'
+import { memorySessionStorage } from '../../api/accounts.ts'
+import type { ConversationRef, Session } from '../../api/types.ts'
+import { createChatStore, type ChatStore, type ChatWorld } from '../chatStore.ts'
+
+/** The people of the example data who talk in the tests. They share a direct conversation. */
+export const INGRID = 'ingrid.aune@solbakken.example'
+export const JONAS = 'jonas.berg@solbakken.example'
+
+export const sessionOf = (me: string): Session => ({
+  baseUrl: ENVIRONMENTS.stage,
+  cookie: '',
+  me,
+  company: '',
+  createdAt: '2026-01-01T00:00:00.000Z',
+})
+
+/** A client of its own for somebody in the workspace, signed in and up to date. */
+export async function signIn(workspace: Workspace, me: string, world: ChatWorld = {}): Promise<ChatStore> {
+  const chat = createChatStore({ fetch: createTransport(workspace, me), ...world })
+  await chat.getState().attach(memorySessionStorage())
+  await chat.getState().adoptSession(sessionOf(me))
+  return chat
+}
+
+/** The direct conversation of the two people. */
+export function directWith(chat: ChatStore, email: string): ConversationRef {
+  const row = chat.getState().conversations.find(one =>
+    one.kind === 'direct' && !one.mode && one.participants?.some(member => member.member_email === email))
+  if (!row) throw new Error(`no direct conversation with ${email}`)
+  return row.conversation_id
+}
+
+export const bodies = (chat: ChatStore) => chat.getState().thread?.messages.map(message => message.body) ?? []
+
+/** Waits, not long, until the check passes. */
+export const eventually = (check: () => void) => vi.waitFor(check, { timeout: 3000, interval: 5 })
