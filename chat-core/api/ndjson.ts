@@ -236,7 +236,8 @@ function deliver(take: (line: string) => void, line: string): void {
   try {
     take(line)
   } catch (error) {
-    console.warn('skipped a line of a stream', error)
+    // Without the error's text, which may quote what somebody wrote.
+    console.warn('skipped a line of a stream:', error instanceof Error ? error.name : typeof error)
   }
 }
 
