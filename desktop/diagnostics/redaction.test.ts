@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { redact, requestLabel } from './redaction.ts'
+
+test.each([
+  ['GET /api/x?code=abc&limit=5', 'GET /api/x?code=[redacted]&limit=5'],
+  ['t=1 n=2', 't=[redacted] n=[redacted]'],
+  ['wss://m.example/rtc?access_token=eyJ.a&x=1', 'wss://m.example/rtc?access_token=[redacted]&x=1'],
+  ['?join-token=abc', '?join-token=[redacted]'],
+  ['?atoken=abc', '?atoken=abc'],
+  ['?X-Amz-Signature=12ab&se=1', '?X-Amz-Signature=[redacted]&se=1'],
+  ['__Secure-authjs.session-token.0=abc; Path=/', '__Secure-authjs.session-token.0=[redacted]; Path=/'],
+  ['a\nSet-Cookie: x=1; y=2\nb', 'a\nSet-Cookie: [redacted]\nb'],
+  ['Authorization: Bearer eyJhb.c-d_e=', 'Authorization: Bearer [redacted]'],
+  ['from kari.nordmann+x@fjord.example.no: hi', 'from [e-post]: hi'],
+  ['root@localhost', 'root@localhost'],
+  [undefined, ''],
+])('%j is written as %j', (text, written) => expect(redact(text)).toBe(written))
+
+test('a long text without secrets takes no time to speak of', () => {
+  const started = performance.now()
+  redact('a'.repeat(200_000))
+  expect(performance.now() - started).toBeLessThan(1000)
+})
+
+test.each([
+  ['https://h/api/calls/ABC-123/join?q=hei&company=x', 'GET /api/calls/[code]/join?q=[redacted]&company=x'],
+  ['https://h/api/calls/rooms/x', 'GET /api/calls/[code]/x'],
+  ['https://h/api/chat', 'GET /api/chat'],
+  ['not an address?token=1', 'GET not an address?token=[redacted]'],
+])('a request of %s is labelled %s', (url, label) => expect(requestLabel('GET', url)).toBe(label))

@@ -1,0 +1,84 @@
+/** Cookie jars without a network: each call goes to `serve`, with the jar's cookies, as the platform would send it. */
+import type { Cookie, PlatformNet, PlatformSession, PlatformSessions } from '../platform.ts'
+
+export type FakeSession = PlatformSession & { store: Map<string, Cookie> }
+
+export function createFakeSessions(serve: (request: Request) => Response | Promise<Response>) {
+  const partitions = new Map<string, FakeSession>()
+
+  async function ask(jar: FakeSession, url: string, init: RequestInit): Promise<Response> {
+    const request = new Request(url, { ...init, redirect: 'manual' })
+    // The platform sends cookies that a page's request may not name itself.
+    const cookies = [...jar.store.values()].map(({ name, value }) => `${name}=${value}`).join('; ')
+    Object.defineProperty(request, 'cookies', { value: cookies })
+    const answer = await serve(request)
+    for (const line of answer.headers.getSetCookie()) {
+      const [pair = '', ...attributes] = line.split(/;\s*/)
+      const [name = '', value = ''] = pair.split('=')
+      const domain = attributes.find(attribute => attribute.startsWith('Domain='))?.slice(7)
+      jar.store.set(name, { name, value, path: '/', sameSite: 'lax', hostOnly: !domain, domain: domain ?? new URL(url).host })
+    }
+    return answer
+  }
+
+  function partition(name: string): FakeSession {
+    const store = new Map<string, Cookie>()
+    const jar: FakeSession = {
+      store,
+      cookies: {
+        get: async () => [...store.values()],
+        set: async ({ url, name: cookie = '', value = '', sameSite = 'unspecified', domain, ...rest }) =>
+          void store.set(cookie, {
+            ...rest,
+            name: cookie,
+            value,
+            sameSite,
+            hostOnly: !domain,
+            domain: domain ?? new URL(url).host,
+          }),
+        remove: async (_url, cookie) => void store.delete(cookie),
+        flushStore: async () => {},
+      },
+      async fetch(url, init = {}) {
+        const answer = await ask(jar, url, init)
+        if (answer.headers.has('location')) throw new Error('Redirect was cancelled')
+        return answer
+      },
+      clearStorageData: async () => store.clear(),
+      setPermissionRequestHandler() {},
+      setPermissionCheckHandler() {},
+    }
+    partitions.set(name, jar)
+    return jar
+  }
+
+  const sessions: PlatformSessions = {
+    defaultSession: partition('default'),
+    fromPartition: name => partitions.get(name) ?? partition(name),
+  }
+
+  const net: PlatformNet = {
+    request({ url, method, session }) {
+      const headers = new Headers()
+      const listeners = new Map<string, (...args: never[]) => void>()
+      return {
+        setHeader: (name, value) => headers.set(name, value),
+        abort() {},
+        on: (event: string, listener: (...args: never[]) => void) => listeners.set(event, listener),
+        async end() {
+          const answer = await ask(session as FakeSession, url, { method, headers })
+          const location = answer.headers.get('location')
+          const raw = Object.fromEntries([...answer.headers].map(([name, value]) => [name, [value]]))
+          const tell = listeners.get(location ? 'redirect' : 'response') as ((...args: unknown[]) => void) | undefined
+          tell?.(...(location ? [answer.status, method, location, raw] : [answer]))
+        },
+      }
+    },
+  }
+
+  return { sessions, net, partitions }
+}
+
+export function cookiesOf(request: Request): string {
+  return (request as Request & { cookies: string }).cookies
+}
