@@ -51,7 +51,7 @@ export function createFaults(): Faults {
   let swaps: KeySwap[] = []
   let logRewritten = false
 
-  const use = (entry: { fault: Fault; left: number }) => {
+  const spend = (entry: { fault: Fault; left: number }) => {
     entry.left -= 1
     if (entry.left <= 0) active = active.filter(other => other !== entry)
   }
@@ -62,7 +62,7 @@ export function createFaults(): Faults {
       if (!fault.cut) return
       for (const stream of streams) {
         if (entry.left <= 0 || !stream.path.includes(fault.path)) continue
-        use(entry)
+        spend(entry)
         stream.cut()
       }
     },
@@ -76,7 +76,7 @@ export function createFaults(): Faults {
     take(method, path) {
       const hit = active.find(({ fault }) => path.includes(fault.path) && (!fault.method || fault.method === method))
       if (!hit) return null
-      use(hit)
+      spend(hit)
       return hit.fault
     },
     watch(path, cut) {

@@ -1,0 +1,44 @@
+import { Hono } from 'hono'
+import type { Fault, KeySwap } from './core/faults.ts'
+import type { SessionEnd } from './core/sessions.ts'
+import type { Workspace } from './workspace.ts'
+
+/**
+ * The port for tests: makes a running workspace misbehave and looks behind its scenes. It answers on the loopback
+ * address alone, and no web page may use it.
+ */
+export function createControl({ faults, core, sms }: Workspace): Hono {
+  const control = new Hono()
+  control.use(async (c, next) => (c.req.header('origin') ? c.json({ error: 'Not for web pages.' }, 403) : next()))
+
+  control.get('/', c => c.json({ running: true }))
+  control.post('/faults', async c => {
+    const fault = await c.req.json<Fault>()
+    if (typeof fault.path !== 'string') return c.json({ error: 'path is missing' }, 400)
+    faults.add(fault)
+    return c.json({ ok: true })
+  })
+  control.delete('/faults', c => {
+    faults.clear()
+    return c.json({ ok: true })
+  })
+  control.post('/keys/swap', async c => {
+    faults.swapKey(await c.req.json<KeySwap>())
+    return c.json({ ok: true })
+  })
+  control.post('/log/rewrite', c => {
+    faults.rewriteLog()
+    return c.json({ ok: true })
+  })
+  control.post('/sessions/end', async c => {
+    const { email, how } = await c.req.json<{ email: string; how?: SessionEnd }>()
+    core.sessions.end(email, how ?? 'revoked')
+    return c.json({ ok: true })
+  })
+  control.post('/clock/advance', async c => {
+    core.clock.advance((await c.req.json<{ milliseconds: number }>()).milliseconds)
+    return c.json({ now: core.clock.iso() })
+  })
+  control.get('/sms', c => c.json({ sms }))
+  return control
+}

@@ -1,0 +1,78 @@
+/** `node build/workspace.js --data DIR --port N`: the workspace as a server of its own. */
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo, Server } from 'node:net'
+import { join, resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { getRequestListener } from '@hono/node-server'
+import { openCertificate } from './certificate.ts'
+import { createControl } from './control.ts'
+import { ConnectionCut } from './core/faults.ts'
+import { createWorkspace } from './workspace.ts'
+
+const { values } = parseArgs({
+  options: { data: { type: 'string', default: '.local/workspace' }, port: { type: 'string', default: '0' } },
+})
+const data = resolve(values.data)
+const serverFile = join(data, 'server.json')
+
+try {
+  await start()
+} catch (error) {
+  console.error(`The workspace could not start: ${explain(error)}`)
+  process.exit(1)
+}
+
+async function start() {
+  if (await isRunning()) throw new Error(`another one already runs on ${data}.`)
+  const workspace = createWorkspace({ data, seed: 'full' })
+  const { cert, key } = openCertificate(data)
+
+  const answer = getRequestListener(async (request, { incoming }) => {
+    try {
+      return await workspace.fetch(request)
+    } catch (error) {
+      if (!(error instanceof ConnectionCut)) throw error
+      incoming.socket.destroy()
+      return new Response(null)
+    }
+  })
+  const server = createSecureServer({ cert, key }, answer)
+  const control = createServer(getRequestListener(createControl(workspace).fetch))
+  const port = await listen(server, Number(values.port))
+  writeFileSync(serverFile, JSON.stringify({ port, control: await listen(control, 0) }))
+
+  const stop = () => {
+    rmSync(serverFile, { force: true })
+    workspace.close()
+    process.exit(0)
+  }
+  process.once('SIGTERM', stop)
+  process.once('SIGINT', stop)
+  console.log(`The workspace listens on port ${port}. Who can sign in stands in ${join(data, 'people.json')}`)
+}
+
+async function isRunning(): Promise<boolean> {
+  try {
+    const { control } = JSON.parse(readFileSync(serverFile, 'utf8')) as { control: number }
+    return (await fetch(`http://127.0.0.1:${control}/`)).ok
+  } catch {
+    // No file, or one that a killed workspace left behind.
+    return false
+  }
+}
+
+function listen(server: Server, port: number): Promise<number> {
+  return new Promise((done, fail) => {
+    server.once('error', fail)
+    server.listen(port, '127.0.0.1', () => done((server.address() as AddressInfo).port))
+  })
+}
+
+function explain(error: unknown): string {
+  const { code, message } = error as NodeJS.ErrnoException
+  if (code === 'EADDRINUSE') return `port ${values.port} is taken. Choose another with --port, or none for a free one.`
+  if (code === 'EACCES' || code === 'EROFS') return `${data} can't be written. Choose another folder with --data.`
+  return message
+}
