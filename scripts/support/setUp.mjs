@@ -1,0 +1,146 @@
+import { createHash } from 'node:crypto'
+import { accessSync, constants, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { execFileSync } from 'node:child_process'
+import { Complaint, run } from './command.mjs'
+import { withLock } from './lock.mjs'
+import { ROOT } from './paths.mjs'
+
+// Progress goes to the error output, since a command's own output may be read by a program.
+const progress = { stdio: ['ignore', 2, 2] }
+
+/** Installs the packages of `package-lock.json` where they are missing or of another version. */
+export async function installPackages() {
+  if (packagesAreThere()) return
+  await withLock('set-up', async () => {
+    if (packagesAreThere()) return
+    console.error('Installing packages …')
+    const code = await run('npm', ['ci', '--no-audit', '--no-fund'], { ...progress, shell: process.platform === 'win32' })
+    if (code !== 0) throw new Complaint('The packages could not be installed; npm tells why above.')
+  })
+}
+
+function packagesAreThere() {
+  const wanted = readPackages('package-lock.json')
+  const installed = readPackages('node_modules/.package-lock.json')
+  return Object.entries(wanted).every(
+    ([path, { version, optional }]) => path === '' || optional || installed[path]?.version === version,
+  )
+}
+
+/**
+ * @param {string} file
+ * @returns {Record<string, { version: string, optional?: boolean }>}
+ */
+function readPackages(file) {
+  try {
+    return JSON.parse(readFileSync(join(ROOT, file), 'utf8')).packages
+  } catch (error) {
+    if (error.code === 'ENOENT') return {}
+    throw error
+  }
+}
+
+/** What the app needs on a Linux machine without Electron's binary: Debian's package, and how to see that it is there. */
+const SYSTEM_PACKAGES = [
+  { name: 'chromium', isThere: () => hasProgram('chromium', 'chromium-browser', 'google-chrome') },
+  { name: 'xvfb', isThere: () => hasProgram('Xvfb') || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY) },
+  { name: 'dbus', isThere: () => hasProgram('dbus-daemon') },
+  { name: 'gnome-keyring', isThere: () => hasProgram('gnome-keyring-daemon') },
+  { name: 'fontconfig', isThere: () => hasProgram('fc-list') },
+  { name: 'fonts-noto-color-emoji', isThere: hasEmoji },
+]
+
+/** Installs the system's programs that are missing, where this command may do that. */
+export async function installPrograms() {
+  if (process.platform !== 'linux') return
+  const missing = SYSTEM_PACKAGES.filter(({ isThere }) => !isThere()).map(({ name }) => name)
+  if (missing.length === 0) return
+  if (!hasProgram('apt-get')) throw new Complaint(`Missing on this machine: ${missing.join(', ')}. Install them first.`)
+  if (process.getuid?.() !== 0) {
+    throw new Complaint(`Missing on this machine. Install first:\n  sudo apt-get install ${missing.join(' ')}`)
+  }
+  await withLock('set-up', async () => {
+    console.error(`Installing ${missing.join(', ')} …`)
+    const options = { stdio: ['ignore', 'ignore', 2], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }
+    await run('apt-get', ['update', '-qq'], options)
+    const patience = ['-o', 'DPkg::Lock::Timeout=300']
+    const code = await run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...patience, ...missing], options)
+    if (code !== 0) throw new Complaint('The programs could not be installed; apt-get tells why above.')
+  })
+}
+
+/** @param {string[]} names */
+function hasProgram(...names) {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  return names.some(name => folders.some(folder => isExecutable(join(folder, name))))
+}
+
+/** @param {string} file */
+function isExecutable(file) {
+  try {
+    accessSync(file, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function hasEmoji() {
+  return hasProgram('fc-list') && execFileSync('fc-list', [':color=true'], { encoding: 'utf8' }) !== ''
+}
+
+/** The folders and files that each part of `build/` is made from. */
+const SOURCES = {
+  pages: ['renderer', 'chat-ui', 'chat-core', 'common', 'resources', 'vite.config.ts'],
+  programs: [
+    'desktop', 'runtime', 'workspace-server', 'artifacts', 'chat-core', 'common', 'vite.node.config.ts',
+    'vite.preload.config.ts',
+  ],
+}
+
+/**
+ * Builds the parts whose sources changed since their last build.
+ *
+ * @param {(keyof typeof SOURCES)[]} parts
+ */
+export async function build(...parts) {
+  if (parts.every(isBuilt)) return
+  await withLock('set-up', async () => {
+    const changed = parts.filter(part => !isBuilt(part))
+    if (changed.length === 0) return
+    console.error(`Building the ${changed.join(' and the ')} …`)
+    const marks = changed.map(part => [part, sourceMark(part)])
+    const code = await run(process.execPath, ['scripts/build.mjs', ...changed], progress)
+    if (code !== 0) throw new Complaint('The build failed; it tells why above.')
+    for (const [part, mark] of marks) writeFileSync(markFile(part), mark)
+  })
+}
+
+/** @param {keyof typeof SOURCES} part */
+function isBuilt(part) {
+  const mark = statSync(markFile(part), { throwIfNoEntry: false }) && readFileSync(markFile(part), 'utf8')
+  return mark === sourceMark(part)
+}
+
+/** @param {string} part */
+function markFile(part) {
+  mkdirSync(join(ROOT, 'build'), { recursive: true })
+  return join(ROOT, 'build', `.${part}`)
+}
+
+/** @param {keyof typeof SOURCES} part */
+function sourceMark(part) {
+  const hash = createHash('sha256')
+  for (const source of [...SOURCES[part], 'package-lock.json']) {
+    const path = join(ROOT, source)
+    const isFolder = statSync(path).isDirectory()
+    const files = isFolder ? readdirSync(path, { recursive: true }).sort().map(file => join(path, String(file))) : [path]
+    for (const file of files) {
+      if (/\.test\.tsx?$|\.md$/.test(file)) continue
+      const { mtimeMs, size } = statSync(file)
+      hash.update(`${file} ${mtimeMs} ${size}\n`)
+    }
+  }
+  return hash.digest('hex')
+}

@@ -1,0 +1,69 @@
+/** `npm test`: installs what is missing, then types, lint, unit tests and the whole app in a real engine. */
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { once } from 'node:events'
+import { command, start } from './support/command.mjs'
+import { build, installPackages, installPrograms } from './support/setUp.mjs'
+
+const count = { passed: 0, failed: 0 }
+
+command(async () => {
+  await installPackages()
+  await installPrograms()
+  // The whole app comes last and alone, since it is timed like a person's day and not like a burst of work.
+  const checks = [
+    ...(await Promise.all([
+      check('Types', 'typescript/bin/tsc', '--noEmit'),
+      check('Lint', 'oxlint/bin/oxlint', '--deny-warnings'),
+      tests('Unit tests', 'unit'),
+      build('programs', 'pages'),
+    ])),
+    await tests('The whole app', 'e2e'),
+  ]
+  console.log(`\n${count.passed} passed, ${count.failed} failed`)
+  return checks.includes(false) ? 1 : 0
+})
+
+/**
+ * Runs a check, tells how it went and shows what a failed one said.
+ *
+ * @param {string} name
+ * @param {string} script
+ * @param {string[]} args
+ * @returns {Promise<boolean>} whether it passed
+ */
+async function check(name, script, ...args) {
+  const began = performance.now()
+  const child = start(process.execPath, [join('node_modules', script), ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
+  const [output, errors, [code]] = await Promise.all([text(child.stdout), text(child.stderr), once(child, 'exit')])
+  const seconds = ((performance.now() - began) / 1000).toFixed(1)
+  if (code !== 0) console.log(`\n${output}${errors}`)
+  console.log(`${code === 0 ? '✓' : '✗'} ${name} (${seconds} s)`)
+  return code === 0
+}
+
+/**
+ * @param {string} name
+ * @param {string} project
+ */
+async function tests(name, project) {
+  const folder = mkdtempSync(join(tmpdir(), 'zelto-tests-'))
+  const report = join(folder, 'report.json')
+  try {
+    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
+    const passed = await check(name, 'vitest/vitest.mjs', 'run', '--project', project, ...reporters)
+    addCounts(JSON.parse(readFileSync(report, 'utf8')))
+    return passed
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+function addCounts({ numPassedTests, numFailedTests, testResults }) {
+  // A file that can't even be loaded has no tests to count.
+  const unloaded = testResults.filter(({ status, assertionResults }) => status === 'failed' && assertionResults.length === 0)
+  count.passed += numPassedTests
+  count.failed += numFailedTests + unloaded.length
+}
