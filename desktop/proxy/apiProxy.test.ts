@@ -129,7 +129,8 @@ test('a refused sign-in leaves nobody signed in', async () => {
   expect(asked[0]!.headers.has('content-length')).toBe(false)
   expect(await asked[0]!.text()).toBe(`email=a%2Bb&callbackUrl=${encodeURIComponent(`${stage}/`)}`)
 
-  serve = () => Response.json({ url: '/' })
+  // A good sign-in that ends with a redirect still counts.
+  serve = () => new Response(null, { status: 302, headers: { location: '/', 'set-cookie': `${TOKEN}=new; Path=/` } })
   await world.call('/api/auth/callback/credentials', { method: 'POST', headers, body: 'callbackUrl=zelto' })
   expect([...world.state.freshSignIns]).toEqual([stage])
 })

@@ -2,7 +2,7 @@
 import { accountId } from '../../common/account.ts'
 import { APP_ORIGIN } from '../../common/bridge.ts'
 import type { Accounts } from '../accounts/accounts.ts'
-import { removeSessionCookies, storeSessionCookie } from '../accounts/cookieJars.ts'
+import { holdsSession, removeSessionCookies, storeSessionCookie } from '../accounts/cookieJars.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { requestLabel } from '../diagnostics/redaction.ts'
 import type { PlatformSession } from '../platform.ts'
@@ -46,15 +46,22 @@ export function createApiProxy(options: {
         ? { body: signInForm(await request.text(), baseUrl) }
         : { body: request.body, duplex: 'half' })
     }
-    const signsIn = request.method === 'POST' && pathname.startsWith('/api/auth/callback/')
-    if (signsIn && !request.headers.has('x-zelto-account')) {
-      // Else a refused sign-in would leave the last person's session there, and the page would take it for a new one.
-      state.freshSignIns.delete(baseUrl)
-      await removeSessionCookies(jar, baseUrl)
-    }
-    const answer = await fetchUpstream(jar, url, init)
-    if (signsIn && answer.status < 400) state.freshSignIns.add(baseUrl)
+    const signsIn =
+      request.method === 'POST' && pathname.startsWith('/api/auth/callback/') && !request.headers.has('x-zelto-account')
+    const answer = await (signsIn ? signIn(jar, url, init, baseUrl) : fetchUpstream(jar, url, init))
     return pathname === '/api/app-login/refresh' && answer.ok ? keepRefreshedCookie(answer, jar, baseUrl) : answer
+  }
+
+  async function signIn(jar: PlatformSession, url: string, init: UpstreamInit, baseUrl: string): Promise<Response> {
+    // Else a refused sign-in would leave the last person's session there, and the page would take it for a new one.
+    state.freshSignIns.delete(baseUrl)
+    await removeSessionCookies(jar, baseUrl)
+    try {
+      return await fetchUpstream(jar, url, init)
+    } finally {
+      // The cookie tells, not the answer: a server may well end a good sign-in with a redirect, which arrives as a failure.
+      if (await holdsSession(jar, baseUrl)) state.freshSignIns.add(baseUrl)
+    }
   }
 
   return async function proxyApi(request: Request, target: ProxyTarget): Promise<Response> {
