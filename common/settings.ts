@@ -28,14 +28,17 @@ export const PORTAL_ORIGINS: Readonly<Record<EnvironmentKey, string>> = {
   prod: 'https://portal.zelto.localhost',
 }
 
+/** Belongs to the sample seed in the local workspace, which protects nothing. */
+const LOCAL_LOG_KEY = 'LItVI6xd6vE1dFEC5QUcA0AfLe5qDTR1AllYuRsyYWo='
+
 /**
  * The Ed25519 public key (base64) with which each environment signs the heads of its key log.
  * Null: the environment signs nothing, and its log shows as unsigned.
  */
 export const KEY_LOG_PUBLIC_KEYS: Readonly<Record<EnvironmentKey, string | null>> = {
-  stage: null,
-  dev: null,
-  prod: null,
+  stage: LOCAL_LOG_KEY,
+  dev: LOCAL_LOG_KEY,
+  prod: LOCAL_LOG_KEY,
 }
 
 /** The identifier under which Windows groups the app's windows and notifications. */

@@ -4,6 +4,7 @@ import { getCookie } from 'hono/cookie'
 import { Hono } from 'hono'
 import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
 import { conversationsArea } from './areas/conversations.ts'
+import { keysArea } from './areas/keys.ts'
 import { messagesArea } from './areas/messages.ts'
 import { signInRoutes } from './areas/signIn.ts'
 import { streamArea } from './areas/stream.ts'
@@ -16,7 +17,7 @@ import { SESSION_COOKIE } from './core/sessions.ts'
 import { openSample, type SamplePerson } from './sample/sample.ts'
 
 /** Every feature of the workspace. A new one is a file in `areas/` and a line here. */
-const AREAS: readonly Area[] = [conversationsArea, messagesArea, streamArea]
+const AREAS: readonly Area[] = [conversationsArea, messagesArea, streamArea, keysArea]
 
 export type WorkspaceOptions = {
   /** The data folder. Without one everything lives in memory. */
