@@ -1,5 +1,7 @@
+import type { ApiClient } from '../api/client.ts'
+import type { Conversation, ConversationRef, Message } from '../api/types.ts'
+import { markUnreadable, securePlaceholder } from './conversations.ts'
 import type { SecureEnvelope } from './envelope.ts'
-import { markUnreadable, type ConversationRow, type MessageRow, securePlaceholder } from './conversations.ts'
 
 /**
  * What the rest of the chat may ask of the secure engine. The keys of one account are loaded at a time, so every
@@ -27,24 +29,24 @@ export type SecureAccount = {
    * Fails with the `ZeltoHttpError` of a call to the key directory. Every other failure concerns this conversation
    * alone: hold back its entries and go on with the others.
    */
-  encryptForConversation(client: KeyServer, conversation: ConversationRow, text: string): Promise<SecureBody>
+  encryptForConversation(client: ApiClient, conversation: Conversation, text: string): Promise<SecureBody>
   /** The person pressed retry: members whose keys were refused lately are asked for again at the next try. */
-  retryKeys(conversation: ConversationRow): void
+  retryKeys(conversation: Conversation): void
 
   /**
    * Opens the rows that carry an envelope, marks those that don't open, and forgets the texts of deleted ones.
    * The same list comes back when no row carries an envelope.
    */
-  decryptMessages<Row extends MessageRow>(ref: string, messages: Row[]): Row[]
+  decryptMessages(ref: ConversationRef, messages: Message[]): Message[]
   /** Keeps the text of a message that this device has sent, under the number that the server gave it. */
-  recordOwn(ref: string, seq: number, record: SecureRecord): void
+  recordOwn(ref: ConversationRef, seq: number, record: SecureRecord): void
   /** A message was deleted: its text goes from previews and search. */
-  forgetMessage(ref: string, seq: number): void
+  forgetMessage(ref: ConversationRef, seq: number): void
 
   /** The list preview of a secure conversation; null leaves the server's. */
-  securePreview(conversation: ConversationRow): string | null
+  securePreview(conversation: Conversation): string | null
   /** The newest 30 kept texts that contain the query, in one conversation or in all. */
-  search(query: string, ref?: string): SecureHit[]
+  search(query: string, ref?: ConversationRef): SecureHit[]
 
   /** Seals an unsent text for the page's database. Null: keep it in memory and write nothing. */
   sealUnsent(text: string): string | null
@@ -58,16 +60,7 @@ export type SecureBody = { ciphertext: SecureEnvelope; mentions?: string[] }
 /** A message's text as this device keeps it: the only place where it lies in the clear. */
 export type SecureRecord = { text: string; mentions?: string[]; sender: string; at: string }
 
-export type SecureHit = { conversationRef: string; seq: number; record: SecureRecord }
-
-/** The part of `ApiClient` that the engine uses. Answers are `unknown` until `directory.ts` has read them. */
-export type KeyServer = {
-  get(path: string, options?: CallOptions): Promise<unknown>
-  post(path: string, body?: unknown, options?: CallOptions): Promise<unknown>
-  put(path: string, body?: unknown, options?: CallOptions): Promise<unknown>
-  del(path: string, options?: CallOptions): Promise<unknown>
-}
-type CallOptions = { query?: Record<string, string | number | boolean | undefined>; timeoutMs?: number }
+export type SecureHit = { conversationRef: ConversationRef; seq: number; record: SecureRecord }
 
 /** An account without keys: it reads nothing, sends nothing and never passes a text through. */
 export const withoutKeys: SecureAccount = {

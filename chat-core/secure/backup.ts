@@ -1,0 +1,64 @@
+/** The keys and texts of a device, locked with a passphrase, for the server to keep and nobody there to open. */
+import { argon2idAsync } from '@noble/hashes/argon2.js'
+import type { BackupKdf } from './directory.ts'
+import { base64Decode, base64Encode, utf8Decode, utf8Encode } from './encoding.ts'
+import type { KeyRing } from './keyRing.ts'
+import { openRandomNonce, randomBytes, sealRandomNonce } from './primitives.ts'
+
+/** Every client binds backups to this text, so it never changes. */
+const BACKUP_LABEL = utf8Encode('zelto/e2ee/backup/v1')
+
+/** Passes, memory in KiB, lanes. */
+const DEFAULT_COST = { alg: 'argon2id', t: 3, m: 32_768, p: 1 }
+/** The server hands out the cost of a stored backup; more than this would only serve to freeze the page. */
+const MAX_COST = { t: 16, m: 262_144, p: 16 }
+
+/** What is wrong with a passphrase, in words for the person. */
+export function passphraseProblem(passphrase: string): string | null {
+  if (passphrase.length < 8) return 'Passordfrasen må ha minst 8 tegn.'
+  if (!passphrase.trim()) return 'Passordfrasen kan ikke være bare mellomrom.'
+  return null
+}
+
+export async function sealBackup(
+  state: string,
+  passphrase: string,
+  cost: Omit<BackupKdf, 'salt'> = DEFAULT_COST,
+): Promise<{ kdf: BackupKdf; ciphertext: string }> {
+  const problem = passphraseProblem(passphrase)
+  if (problem) throw new Error(problem)
+  const kdf = { ...cost, salt: base64Encode(randomBytes(16)) }
+  const key = await backupKey(passphrase, kdf)
+  return { kdf, ciphertext: base64Encode(sealRandomNonce(key, utf8Encode(state), BACKUP_LABEL)) }
+}
+
+/** Null for a wrong passphrase and for a damaged backup alike: nobody can tell them apart. */
+export async function openBackup(ciphertext: string, passphrase: string, kdf: BackupKdf): Promise<string | null> {
+  if (!isBearable(kdf)) return null
+  const key = await backupKey(passphrase, kdf)
+  const state = openRandomNonce(key, base64Decode(ciphertext), BACKUP_LABEL)
+  return state && utf8Decode(state)
+}
+
+/**
+ * The keys of a backup as this device goes on with them, and every text that either of them has.
+ * The device that made the backup has used its sessions since, so here they only read: a message key must not seal
+ * twice. Sending starts new sessions.
+ */
+export function takeOver(backedUp: KeyRing, current: KeyRing): KeyRing {
+  for (const { state } of [...backedUp.sessions.values()].flat()) state.cks = null
+  const records = new Map(backedUp.records)
+  for (const [ref, messages] of current.records) records.set(ref, new Map([...(records.get(ref) ?? []), ...messages]))
+  return { ...backedUp, identity: { ...backedUp.identity, publishedAt: null }, records }
+}
+
+/** The same phrase may be typed with composed and with separate accents. */
+const backupKey = (passphrase: string, { t, m, p, salt }: BackupKdf) =>
+  argon2idAsync(utf8Encode(passphrase.normalize('NFKC')), base64Decode(salt), { t, m, p, dkLen: 32 })
+
+function isBearable({ t, m, p, salt }: BackupKdf): boolean {
+  const within = (value: number, least: number, most: number) => value >= least && value <= most
+  return (
+    within(p, 1, MAX_COST.p) && within(t, 1, MAX_COST.t) && within(m, 8 * p, MAX_COST.m) && base64Decode(salt).length >= 8
+  )
+}

@@ -1,0 +1,168 @@
+/**
+ * The server's key directory, its log and the stored backup, call by call. Answers are read here with care:
+ * the server is the one that secure conversations are protected from.
+ */
+import type { ApiClient } from '../api/client.ts'
+import { base64Decode, base64Encode } from './encoding.ts'
+import type { PublicPrekey, publicKeysOf } from './identity.ts'
+import type { PrekeyBundle } from './sessionStart.ts'
+
+const KEYS = '/api/team-chat/keys'
+const UPLOAD_TIMEOUT_MS = 120_000
+
+export type PeerDevice = { deviceId: string; identityKey: string; deviceName: string; platform: string }
+export type ListedDevice = PeerDevice & { createdAt: string }
+
+export type LogHead = { tree_size: number; root_hash: string }
+export type SignedLogHead = LogHead & { signature?: string }
+export type LogEntry = {
+  seq: number
+  email: string
+  device_id: string
+  action: string
+  identity_key: string
+  signing_key: string
+  at: string
+}
+export type LogInclusionProof = LogHead & { index: number; audit_path: string[] }
+export type LogConsistencyProof = { from_root: string; proof: string[] }
+
+export type BackupKdf = { alg: string; t: number; m: number; p: number; salt: string }
+export type BackupBlob = {
+  exists: boolean
+  version?: number
+  updated_at?: string
+  /** The device that stored it. */
+  device_id?: string
+  kdf?: BackupKdf
+  ciphertext?: string
+  /** Set on this side when the server couldn't be asked. */
+  error?: 'unavailable'
+}
+
+/** Answers how many unclaimed one-time prekeys the server holds now, or null when it doesn't say. */
+export async function publishDevice(
+  client: ApiClient,
+  keys: ReturnType<typeof publicKeysOf>,
+): Promise<number | null> {
+  const { device } = fields(await client.post(`${KEYS}/devices`, keys))
+  const count = fields(device).prekey_count
+  return typeof count === 'number' ? count : null
+}
+
+/** The devices of a person, or my own. Those without a usable key are left out: nothing can be sent to them. */
+export async function listDevices(client: ApiClient, email?: string): Promise<ListedDevice[]> {
+  const { devices } = fields(await client.get(`${KEYS}/devices`, { query: { email } }))
+  return list(devices).flatMap(device => {
+    const { device_id, identity_key, device_name, platform, created_at } = fields(device)
+    const key = base64Decode(text(identity_key))
+    if (!text(device_id) || key.length !== 32) return []
+    return [{
+      deviceId: text(device_id),
+      identityKey: base64Encode(key),
+      deviceName: text(device_name),
+      platform: text(platform),
+      createdAt: text(created_at),
+    }]
+  })
+}
+
+export async function revokeDevice(client: ApiClient, deviceId: string): Promise<void> {
+  await client.del(`${KEYS}/devices/${encodeURIComponent(deviceId)}`)
+}
+
+export async function uploadPrekeys(client: ApiClient, deviceId: string, prekeys: PublicPrekey[]): Promise<void> {
+  await client.post(`${KEYS}/devices/${encodeURIComponent(deviceId)}/prekeys`, { one_time_prekeys: prekeys })
+}
+
+/** One bundle for each device of the person. Whether a bundle is genuine shows when a session is started with it. */
+export async function claimBundles(client: ApiClient, email: string): Promise<PrekeyBundle[]> {
+  const { bundles } = fields(await client.post(`${KEYS}/claim`, { email }))
+  return list(bundles).map(bundle => {
+    const { device_id, identity_key, signing_key, signed_prekey, one_time_prekey } = fields(bundle)
+    return {
+      device_id: text(device_id),
+      identity_key: base64Encode(base64Decode(text(identity_key))),
+      signing_key: text(signing_key),
+      signed_prekey: { ...prekey(signed_prekey), signature: text(fields(signed_prekey).signature) },
+      ...(one_time_prekey ? { one_time_prekey: prekey(one_time_prekey) } : {}),
+    }
+  })
+}
+
+export async function getLogHead(client: ApiClient): Promise<SignedLogHead> {
+  const { tree_size, root_hash, signature } = fields(fields(await client.get(`${KEYS}/log/head`)).head)
+  if (!Number.isSafeInteger(tree_size) || typeof root_hash !== 'string') throw new Error('secure: no log head')
+  return { tree_size: tree_size as number, root_hash, ...(typeof signature === 'string' && { signature }) }
+}
+
+export async function getLogEntries(client: ApiClient, after = 0, limit = 200): Promise<LogEntry[]> {
+  const { entries } = fields(await client.get(`${KEYS}/log/entries`, { query: { after, limit } }))
+  return list(entries).map(entry => {
+    const { seq, email, device_id, action, identity_key, signing_key, at } = fields(entry)
+    return {
+      seq: number(seq),
+      email: text(email),
+      device_id: text(device_id),
+      action: text(action),
+      identity_key: text(identity_key),
+      signing_key: text(signing_key),
+      at: text(at),
+    }
+  })
+}
+
+export async function getLogInclusion(client: ApiClient, seq: number): Promise<LogInclusionProof> {
+  const { inclusion } = fields(await client.get(`${KEYS}/log/inclusion`, { query: { seq } }))
+  const { index, tree_size, audit_path, root_hash } = fields(inclusion)
+  return {
+    index: number(index),
+    tree_size: number(tree_size),
+    audit_path: list(audit_path).map(text),
+    root_hash: text(root_hash),
+  }
+}
+
+export async function getLogConsistency(client: ApiClient, from: number, to?: number): Promise<LogConsistencyProof> {
+  const { consistency } = fields(await client.get(`${KEYS}/log/consistency`, { query: { from, to } }))
+  const { from_root, proof } = fields(consistency)
+  return { from_root: text(from_root), proof: list(proof).map(text) }
+}
+
+export async function getBackup(client: ApiClient, full = false): Promise<BackupBlob> {
+  const answer = await client.get(`${KEYS}/backup`, full ? { query: { full } } : {})
+  return readBackup(answer)
+}
+
+export async function putBackup(
+  client: ApiClient,
+  backup: { device_id: string; version: number; kdf: BackupKdf; ciphertext: string },
+): Promise<BackupBlob> {
+  return readBackup(await client.put(`${KEYS}/backup`, backup, { timeoutMs: UPLOAD_TIMEOUT_MS }))
+}
+
+function readBackup(answer: unknown): BackupBlob {
+  const { exists, version, updated_at, device_id, kdf, ciphertext } = fields(fields(answer).backup)
+  return {
+    exists: exists === true,
+    ...(typeof version === 'number' && { version }),
+    ...(typeof updated_at === 'string' && { updated_at }),
+    ...(typeof device_id === 'string' && { device_id }),
+    ...(kdf ? { kdf: readKdf(kdf) } : {}),
+    ...(typeof ciphertext === 'string' && { ciphertext }),
+  }
+}
+
+function readKdf(kdf: unknown): BackupKdf {
+  const { alg, t, m, p, salt } = fields(kdf)
+  return { alg: text(alg), t: number(t), m: number(m), p: number(p), salt: text(salt) }
+}
+
+const prekey = (value: unknown): PublicPrekey => ({ id: number(fields(value).id), key: text(fields(value).key) })
+
+const fields = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+/** -1 fits none of the places where the server has to give a number. */
+const number = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : -1)

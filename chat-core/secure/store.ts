@@ -1,0 +1,303 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { accountId as accountIdOf } from '../../common/account.ts'
+import type { ApiClient } from '../api/client.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { createSlices, type Account } from './account.ts'
+import { openBackup, passphraseProblem, sealBackup, takeOver } from './backup.ts'
+import { getBackup, putBackup, revokeDevice, type BackupBlob, type LogHead, type PeerDevice } from './directory.ts'
+import { withoutKeys, type SecureAccount, type SecureEngine } from './engine.ts'
+import type { DeviceIdentity } from './identity.ts'
+import { openKeyFile, type KeyFile, type KeyStorage } from './keyFile.ts'
+import { checkLog, type LogStatus } from './keyLog.ts'
+import {
+  LOG_EVENTS,
+  newKeyRing,
+  personKey,
+  readKeyRing,
+  savedVersion,
+  writeKeyRing,
+  type KeyRing,
+  type SecurityEvent,
+} from './keyRing.ts'
+import { ensurePeers } from './peers.ts'
+import { publishKeys } from './publishing.ts'
+import { safetyNumber, type SafetyNumber } from './safetyNumber.ts'
+import { createSecureAccount } from './secureAccount.ts'
+
+export type SecureStore = StoreApi<SecureState>
+
+/** What screens may see and do. Keys and texts are not part of it. */
+export type SecureState = SecureFields & SecureActions
+
+export type SecureFields = {
+  /** `unavailable`: the keys couldn't be loaded, and secure conversations stay closed until the next attach. */
+  status: 'idle' | 'loading' | 'ready' | 'unavailable'
+  accountId: string | null
+  /** This device. */
+  identity: DeviceSummary | null
+  logHead: LogHead | null
+  logStatus: LogStatus
+  /** Raised by every change of texts, events, devices and keys: whoever shows them reads them anew. */
+  revision: number
+}
+
+export type DeviceSummary = Pick<DeviceIdentity, 'deviceId' | 'deviceName' | 'platform' | 'publishedAt'>
+
+/** A `client` of another account than the attached one is refused. */
+export type SecureActions = {
+  /** For the chat: messages, previews, search and the outbox. */
+  engine: SecureEngine
+  /** Loads the keys of an account (by the id of `common/account.ts`), or makes them when this device has none. */
+  attach(storage: KeyStorage, account: AttachedAccount): Promise<void>
+  /** Resolves when the last changes are saved. */
+  detach(): Promise<void>
+  /** Tells the key directory of this device. Answers whether that worked. */
+  publish(client: ApiClient): Promise<boolean>
+  /** Asks for somebody's devices, and for my own, since the safety number needs both. */
+  ensurePeers(client: ApiClient, email: string, afterSeq: number): Promise<PeerDevice[]>
+  /** Null while one side has no known device. */
+  safetyNumberWith(me: string, email: string): SafetyNumber | null
+  /** What threads with this person tell about their keys. */
+  securityEventsFor(email: string): readonly SecurityEvent[]
+  verifyLog(client: ApiClient): Promise<LogStatus>
+  /** Takes a device of mine out of secure conversations. When it is this one, its keys and texts are deleted. */
+  revoke(client: ApiClient, deviceId: string): Promise<void>
+  backupMeta(client: ApiClient): Promise<BackupBlob>
+  /** Rejects with a text for the person, as does `restoreBackup`. */
+  createBackup(client: ApiClient, passphrase: string): Promise<BackupBlob>
+  restoreBackup(client: ApiClient, passphrase: string): Promise<'none' | 'wrong-passphrase' | 'restored'>
+}
+
+export type AttachedAccount = { accountId: string; deviceName: string; platform: string }
+
+const NOTHING_ATTACHED = {
+  status: 'idle',
+  accountId: null,
+  identity: null,
+  logHead: null,
+  logStatus: 'unknown',
+} as const
+const NO_EVENTS: readonly SecurityEvent[] = []
+
+/** Makes the secure chat of one page. It holds the keys of at most one account. */
+export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {}): SecureStore {
+  let account: Account | null = null
+  let secure: SecureAccount = withoutKeys
+  /** Counts attaches and detaches: an older one sees that it is over. */
+  let attachment = 0
+  /** Settles when the account before has written its last changes. */
+  let left: Promise<void> = Promise.resolve()
+  const listeners = new Set<() => void>()
+
+  return createStore<SecureState>()((set, get) => {
+    function raiseRevision(): void {
+      set(({ revision }) => ({ revision: revision + 1 }))
+    }
+
+    function tellKeysChanged(): void {
+      for (const listener of listeners) listener()
+    }
+
+    /** Makes these the loaded keys. Work on the ones before ends at its next wait. */
+    function enter(id: string, ring: KeyRing, file: KeyFile): Account {
+      const entered: Account = {
+        id,
+        me: id.slice(id.indexOf('|') + 1),
+        clock,
+        ring,
+        file,
+        client: null,
+        listings: new Map(),
+        refusedUntil: new Map(),
+        inSlices: createSlices(clock),
+        async stay(answer) {
+          const value = await answer
+          if (account !== entered) throw new Error('secure: these keys were left')
+          return value
+        },
+        bind(client) {
+          if (account !== entered || accountIdOf(client) !== id) throw new Error('secure: another account is open')
+          return (entered.client = client.forCompany(client.company))
+        },
+        changed() {
+          if (account !== entered) return
+          file.saveSoon()
+          raiseRevision()
+        },
+      }
+      account = entered
+      secure = createSecureAccount(entered, tellKeysChanged)
+      set({ status: 'ready', identity: summaryOf(ring), logHead: ring.logHead })
+      raiseRevision()
+      tellKeysChanged()
+      return entered
+    }
+
+    /** Closes the loaded keys, if any, and clears everything that screens saw of them. */
+    function leave(finish: (file: KeyFile) => Promise<void>): Promise<void> {
+      const file = account?.file
+      attachment += 1
+      account = null
+      secure = withoutKeys
+      set(NOTHING_ATTACHED)
+      if (file) {
+        left = finish(file)
+        raiseRevision()
+        tellKeysChanged()
+      }
+      return left
+    }
+
+    /** Answers null for an account that has nothing saved here. */
+    async function load(storage: KeyStorage, accountId: string): Promise<KeyRing | null> {
+      const saved = await storage.load(accountId)
+      if (saved === null) return null
+      const ring = readKeyRing(saved)
+      // Another version of the app wrote it. It may be somebody's only copy, so it moves aside instead of away.
+      if (!ring) await storage.save(`${accountId}|${savedVersion(saved)}`, saved)
+      return ring
+    }
+
+    function loaded(): Account {
+      if (!account) throw new Error('Nøkkellageret på denne enheten kunne ikke åpnes.')
+      return account
+    }
+
+    return {
+      ...NOTHING_ATTACHED,
+      revision: 0,
+
+      engine: {
+        forAccount: id => (account?.id === id ? secure : withoutKeys),
+        onKeysChanged(listener) {
+          listeners.add(listener)
+          return () => void listeners.delete(listener)
+        },
+      },
+
+      async attach(storage, { accountId, deviceName, platform }) {
+        const before = leave(file => file.close())
+        const mine = attachment
+        set({ status: 'loading', accountId })
+        let saved: KeyRing | null
+        try {
+          // The same account may be opened again, and then reads what it has just written.
+          await before
+          saved = await load(storage, accountId)
+        } catch (error) {
+          console.warn('secure: the keys could not be loaded', error)
+          if (mine === attachment) set({ status: 'unavailable' })
+          return
+        }
+        if (mine !== attachment) return
+        const ring = saved ?? newKeyRing(deviceName, platform)
+        const file = openKeyFile(ring, { storage, accountId, clock, holdsOlder: saved !== null })
+        enter(accountId, ring, file)
+        if (!saved) await file.save()
+      },
+
+      detach: () => leave(file => file.close()),
+
+      async publish(client) {
+        try {
+          const current = loaded()
+          await publishKeys(current, current.bind(client))
+          set({ identity: summaryOf(current.ring) })
+          return true
+        } catch {
+          // The next attach publishes again.
+          return false
+        }
+      },
+
+      async ensurePeers(client, email, afterSeq) {
+        const current = loaded()
+        const bound = current.bind(client)
+        const [peers] = await Promise.all([
+          ensurePeers(current, bound, email, afterSeq),
+          ensurePeers(current, bound, current.me, 0),
+        ])
+        return peers
+      },
+
+      safetyNumberWith(me, email) {
+        const keysOf = (person: string) =>
+          Array.from(account?.ring.peers.get(person.toLowerCase())?.values() ?? [], device => device.identityKey)
+        const peerKeys = keysOf(email)
+        if (!account || peerKeys.length === 0) return null
+        const ownKeys = [account.ring.identity.identity.publicKey, ...keysOf(me)]
+        return safetyNumber({ email: me, identityKeys: ownKeys }, { email, identityKeys: peerKeys })
+      },
+
+      securityEventsFor: email => account?.ring.events.get(personKey(email)) ?? NO_EVENTS,
+
+      async verifyLog(client) {
+        if (!account) return get().logStatus
+        const { bind, ring, stay, changed } = account
+        try {
+          const { status, head } = await stay(checkLog(bind(client), ring.identity, ring.logHead))
+          if (status === 'inconsistent') {
+            const event: SecurityEvent = {
+              kind: 'log_inconsistent',
+              email: '',
+              afterSeq: 0,
+              at: new Date(clock.now()).toISOString(),
+            }
+            ring.events.set(LOG_EVENTS, [...(ring.events.get(LOG_EVENTS) ?? []), event])
+          } else if (head.tree_size >= (ring.logHead?.tree_size ?? 0)) {
+            ring.logHead = head
+          }
+          set({ logStatus: status, logHead: ring.logHead })
+          changed()
+          return status
+        } catch {
+          if (account?.ring === ring) set({ logStatus: 'unavailable' })
+          return 'unavailable'
+        }
+      },
+
+      async revoke(client, deviceId) {
+        const current = account
+        await revokeDevice(current ? current.bind(client) : client, deviceId)
+        if (current && current === account && deviceId === current.ring.identity.deviceId) {
+          await leave(file => file.erase())
+        }
+      },
+
+      backupMeta: client => getBackup(client).catch(() => ({ exists: false, error: 'unavailable' as const })),
+
+      async createBackup(client, passphrase) {
+        const problem = passphraseProblem(passphrase)
+        if (problem) throw new Error(problem)
+        if (!account) throw new Error('Denne enheten har ingen nøkkel å sikkerhetskopiere.')
+        const { bind, ring, stay } = account
+        const bound = bind(client)
+        const { version = 0 } = await stay(get().backupMeta(bound))
+        const sealed = await stay(sealBackup(writeKeyRing(ring), passphrase))
+        return putBackup(bound, { device_id: ring.identity.deviceId, version: version + 1, ...sealed })
+      },
+
+      async restoreBackup(client, passphrase) {
+        const { id, bind, file, ring, stay } = loaded()
+        const bound = bind(client)
+        const { exists, ciphertext, kdf } = await stay(getBackup(bound, true))
+        if (!exists || !ciphertext || !kdf) return 'none'
+        const text = await stay(openBackup(ciphertext, passphrase, kdf))
+        const backedUp = text === null ? null : readKeyRing(text)
+        if (!backedUp) return 'wrong-passphrase'
+
+        const restored = takeOver(backedUp, ring)
+        file.replace(restored)
+        enter(id, restored, file)
+        await file.save()
+        await get().publish(client)
+        return 'restored'
+      },
+    }
+  })
+}
+
+function summaryOf({ identity }: KeyRing): DeviceSummary {
+  const { deviceId, deviceName, platform, publishedAt } = identity
+  return { deviceId, deviceName, platform, publishedAt }
+}
