@@ -34,6 +34,9 @@ export function profileProblem(profile: string): string | null {
     return null
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    return `Zelto Chat can't write its profile folder ${profile} (${code}). Make it writable, or name another with --user-data-dir=DIR.`
+    return (
+      `Zelto Chat can't write its profile folder ${profile} (${code}). ` +
+      'Make it writable, or name another with --user-data-dir=DIR.'
+    )
   }
 }

@@ -9,6 +9,7 @@ import { createAccounts } from './accounts/accounts.ts'
 import { registerChannels } from './channels.ts'
 import { buildLabel, describeBuild, readBuildStamp } from './diagnostics/buildStamp.ts'
 import { createLogger } from './diagnostics/diagnostics.ts'
+import { handleUncaughtErrors, messageOf } from './errors.ts'
 import { profileProblem, readLaunch } from './launch.ts'
 import { linkFromArgv, openExternal } from './links.ts'
 import type { Platform } from './platform.ts'
@@ -16,7 +17,6 @@ import { createApiProxy } from './proxy/apiProxy.ts'
 import { registerProtocol } from './proxy/appScheme.ts'
 import { createFetchUpstream } from './proxy/upstream.ts'
 import { runToolAdapter } from './toolAdapter.ts'
-import { handleUncaughtErrors } from './uncaughtErrors.ts'
 import { createMainWindow } from './window/mainWindow.ts'
 import { createPageBridge } from './window/pageBridge.ts'
 
@@ -119,7 +119,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     try {
       await work()
     } catch (error) {
-      log('error', `start: ${step}: ${error instanceof Error ? error.message : error}`)
+      log('error', `start: ${step}: ${messageOf(error)}`)
     }
   }
 

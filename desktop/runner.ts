@@ -1,4 +1,4 @@
-/** Runs the work of one key one piece at a time, in the order of the calls. A failing piece leaves the next ones alone. */
+/** Runs the work of one key piece by piece, in the order of the calls. A failing piece leaves the next ones alone. */
 export function createRunner() {
   const last = new Map<string, Promise<unknown>>()
   return function run<T>(key: string, work: () => T | Promise<T>): Promise<T> {

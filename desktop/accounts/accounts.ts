@@ -30,7 +30,16 @@ export function createAccounts(options: {
     state,
     jars,
     browserSignIn,
-    session: createSessionKeeper({ folder, files, jars, state, seed, followers, cancelSignIn: browserSignIn.cancel, log }),
+    session: createSessionKeeper({
+      folder,
+      files,
+      jars,
+      state,
+      seed,
+      followers,
+      cancelSignIn: browserSignIn.cancel,
+      log,
+    }),
     keys: createSecureKeys({ folder, files, log }),
     /** Whether anybody can stay signed in over a restart. */
     remembers: files.available,

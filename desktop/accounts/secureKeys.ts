@@ -23,7 +23,9 @@ export function createSecureKeys(options: { folder: string; files: ProtectedFile
     const text = files.available() ? decrypted(bytes) : null
     if (text === null) {
       // A locked keyring looks just like a damaged file, unless another file opens.
-      if (!(await opensAnother(name))) throw new Error('Krypteringsnøklene er låst. Lås opp nøkkelringen og prøv igjen.')
+      if (!(await opensAnother(name))) {
+        throw new Error('Krypteringsnøklene er låst. Lås opp nøkkelringen og prøv igjen.')
+      }
       await setAside(name)
       return null
     }

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -100,7 +100,7 @@ test('removing an account forgets its cookies, but not a sign-in that waits on i
 })
 
 test.each([
-  ['damaged', () => writeFileSync(join(folder, 'session.bin'), readFileSync(join(folder, 'session.bin')).subarray(0, 9))],
+  ['damaged', () => truncateSync(join(folder, 'session.bin'), 9)],
   ['locked', () => (storage.isEncryptionAvailable = () => false)],
 ])('a %s session file asks for a new sign-in', async (_state, spoil) => {
   const app = start()

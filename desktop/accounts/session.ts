@@ -8,6 +8,7 @@ import type { SavedAccount, SavedSession } from '../../common/records.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import type { AbsentControllers } from '../absent.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
+import { messageOf } from '../errors.ts'
 import { normalizeSession } from '../policy.ts'
 import { createRunner } from '../runner.ts'
 import type { CookieJars } from './cookieJars.ts'
@@ -164,8 +165,4 @@ export function createSessionKeeper(options: {
       return run('session', forgetEverything)
     },
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

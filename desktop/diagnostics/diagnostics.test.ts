@@ -92,7 +92,10 @@ test('the build stamp is read with care', () => {
 test('what the update engine finds reaches the page', async () => {
   const listeners = new Map<string, (value?: unknown) => void>()
   const state = watchUpdater(
-    { getFeedURL: () => 'https://u.example/updates/preview/mac', on: (event, listener) => listeners.set(event, listener) },
+    {
+      getFeedURL: () => 'https://u.example/updates/preview/mac',
+      on: (event, listener) => listeners.set(event, listener),
+    },
     noon,
   )
   const controller = {

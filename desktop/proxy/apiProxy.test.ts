@@ -50,8 +50,8 @@ beforeEach(() => {
 test('a call runs on the jar of the account that it names, and no cookie crosses to the page', async () => {
   const jar = world.jars.account(world.state.session!.accounts[0]!)
   await jar.cookies.set({ url: stage, name: TOKEN, value: 'karis' })
-  serve = () =>
-    new Response('x', { headers: [['set-cookie', 'a=1'], ['content-encoding', 'gzip'], ['content-length', '9'], ['etag', '1']] })
+  const headers = { 'set-cookie': 'a=1', 'content-encoding': 'gzip', 'content-length': '9', etag: '1' }
+  serve = () => new Response('x', { headers })
   const answer = await world.call('/api/chat', { headers: { 'X-Zelto-Account': accountId(kari), Accept: 'text/x' } })
   const [sent] = asked
   expect(cookiesOf(sent!)).toBe(`${TOKEN}=karis`)
@@ -124,7 +124,8 @@ test('a refused sign-in leaves nobody signed in', async () => {
   serve = () => new Response('', { status: 401 })
   const headers = { 'content-type': 'application/x-www-form-urlencoded', 'content-length': '9' }
   await world.call('/api/auth/callback/credentials', { method: 'POST', headers, body: 'email=a%2Bb' })
-  expect((await world.signInJar.cookies.get({})).map(cookie => cookie.name)).toEqual(['authjs.csrf-token', 'phone-proof'])
+  const left = await world.signInJar.cookies.get({})
+  expect(left.map(cookie => cookie.name)).toEqual(['authjs.csrf-token', 'phone-proof'])
   expect(world.state.freshSignIns.size).toBe(0)
   expect(asked[0]!.headers.has('content-length')).toBe(false)
   expect(await asked[0]!.text()).toBe(`email=a%2Bb&callbackUrl=${encodeURIComponent(`${stage}/`)}`)

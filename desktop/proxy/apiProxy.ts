@@ -5,6 +5,7 @@ import type { Accounts } from '../accounts/accounts.ts'
 import { holdsSession, removeSessionCookies, storeSessionCookie } from '../accounts/cookieJars.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { requestLabel } from '../diagnostics/redaction.ts'
+import { messageOf } from '../errors.ts'
 import type { PlatformSession } from '../platform.ts'
 import { FORWARDED_LOCATION, redirectDisposition, sessionCookie, type ProxyTarget } from '../policy.ts'
 import type { FetchUpstream, UpstreamInit } from './upstream.ts'
@@ -15,7 +16,9 @@ const CONNECTION_HEADERS = [
 ]
 const PAGE_HEADERS = ['cookie', 'origin', 'referer', 'x-zelto-account']
 /** The body arrives decoded, and cookies stay in the jar. */
-const ANSWER_HEADERS = ['connection', 'content-encoding', 'content-length', 'keep-alive', 'set-cookie', 'transfer-encoding']
+const ANSWER_HEADERS = [
+  'connection', 'content-encoding', 'content-length', 'keep-alive', 'set-cookie', 'transfer-encoding',
+]
 const STATUS_WITHOUT_BODY = [204, 205, 304]
 
 export type ApiProxy = ReturnType<typeof createApiProxy>
@@ -59,7 +62,7 @@ export function createApiProxy(options: {
     try {
       return await fetchUpstream(jar, url, init)
     } finally {
-      // The cookie tells, not the answer: a server may well end a good sign-in with a redirect, which arrives as a failure.
+      // The cookie tells, not the answer: a server may end a good sign-in with a redirect, which arrives as a failure.
       if (await holdsSession(jar, baseUrl)) state.freshSignIns.add(baseUrl)
     }
   }
@@ -68,7 +71,9 @@ export function createApiProxy(options: {
     const origin = request.headers.get('origin')
     // A frame of foreign content, such as an artifact, must not spend the person's session. Our own pages may come
     // without an origin.
-    if (origin !== null && origin !== APP_ORIGIN && origin !== devServer) return new Response('Forbidden', { status: 403 })
+    if (origin !== null && origin !== APP_ORIGIN && origin !== devServer) {
+      return new Response('Forbidden', { status: 403 })
+    }
     const jar = jarFor(request.headers.get('x-zelto-account'), target.baseUrl)
     let answer: Response
     if (!jar) {
@@ -82,7 +87,7 @@ export function createApiProxy(options: {
         if (sent.status >= 500) log('warning', line(String(sent.status)))
         answer = forPage(sent, target)
       } catch (error) {
-        if (!request.signal.aborted) log('error', `${line('failed')}: ${error instanceof Error ? error.message : error}`)
+        if (!request.signal.aborted) log('error', `${line('failed')}: ${messageOf(error)}`)
         answer = Response.json({ error: 'Kunne ikke koble til Zelto. Prøv igjen.' }, { status: 502 })
       }
     }
@@ -112,7 +117,7 @@ function forPage(answer: Response, { baseUrl, url }: ProxyTarget): Response {
 
 /** Puts a renewed session cookie into the jar; the page only learns whether the session lives. */
 async function keepRefreshedCookie(answer: Response, jar: PlatformSession, baseUrl: string): Promise<Response> {
-  const { alive, token, cookieName } = (await answer.json()) as { alive?: unknown; token?: unknown; cookieName?: unknown }
+  const { alive, token, cookieName } = (await answer.json()) as Record<string, unknown>
   const renewed = Boolean(token && cookieName)
   if (renewed) {
     const cookie = sessionCookie(cookieName, token)

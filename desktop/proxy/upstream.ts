@@ -50,5 +50,7 @@ function redirectOf(
 }
 
 function headersFrom(raw: Record<string, string[]>): Headers {
-  return new Headers(Object.entries(raw).flatMap(([name, values]) => values.map((value): [string, string] => [name, value])))
+  const headers = new Headers()
+  for (const [name, values] of Object.entries(raw)) for (const value of values) headers.append(name, value)
+  return headers
 }

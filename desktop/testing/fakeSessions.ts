@@ -16,7 +16,8 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
       const [pair = '', ...attributes] = line.split(/;\s*/)
       const [name = '', value = ''] = pair.split('=')
       const domain = attributes.find(attribute => attribute.startsWith('Domain='))?.slice(7)
-      jar.store.set(name, { name, value, path: '/', sameSite: 'lax', hostOnly: !domain, domain: domain ?? new URL(url).host })
+      const { host } = new URL(url)
+      jar.store.set(name, { name, value, path: '/', sameSite: 'lax', hostOnly: !domain, domain: domain ?? host })
     }
     return answer
   }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { APP_ORIGIN, type BridgeEvents } from '../../common/bridge.ts'
 import type { AbsentControllers } from '../absent.ts'
 import type { Logger } from '../diagnostics/diagnostics.ts'
+import { messageOf } from '../errors.ts'
 import type { Platform, PlatformWindow, WebContents } from '../platform.ts'
 import { windowBackground } from './appearance.ts'
 import { trustedRenderer } from './pageTrust.ts'
@@ -54,7 +55,7 @@ export function createMainWindow(options: {
     watchWindow(opened)
     watchPage(opened.webContents)
     opened.loadURL(devServer ? `${devServer}/` : `${APP_ORIGIN}/index.html`).catch(error => {
-      logger.log('error', `window: the page didn't load: ${error instanceof Error ? error.message : error}`)
+      logger.log('error', `window: the page didn't load: ${messageOf(error)}`)
     })
     return opened
   }

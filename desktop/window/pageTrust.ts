@@ -12,8 +12,8 @@ export function trustedRenderer(raw: string, devServer: string | null): boolean 
 export function roomPageAllowed(raw: string, devServer: string | null): boolean {
   if (!URL.canParse(raw)) return false
   const { protocol, host, pathname, username, password } = new URL(raw)
-  const page = `${protocol}//${host}${pathname}`
-  return !username && !password && [APP_ORIGIN, devServer].some(origin => origin !== null && page === `${origin}/call.html`)
+  const origin = `${protocol}//${host}`
+  return !username && !password && pathname === '/call.html' && (origin === APP_ORIGIN || origin === devServer)
 }
 
 const CHAT_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'media']

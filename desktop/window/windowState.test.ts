@@ -33,7 +33,11 @@ test.each([
     { bounds: { x: 900, y: 650, width: 500, height: 500 } },
     { x: 900, y: 650, width: 500, height: 500, maximized: false },
   ],
-  ['a place where too little of it shows', { bounds: { x: -400, y: 0, width: 500, height: 500 } }, { width: 500, height: 500, maximized: false }],
+  [
+    'a place where too little of it shows',
+    { bounds: { x: -400, y: 0, width: 500, height: 500 } },
+    { width: 500, height: 500, maximized: false },
+  ],
 ])('a window that remembers %s', (_what, saved, placed) => {
   expect(placeWindow(saved, [primary, second])).toEqual(placed)
 })

@@ -1,7 +1,11 @@
 import type { Log } from './diagnostics/diagnostics.ts'
 import type { Platform } from './platform.ts'
 
-/** Keeps the app running after an error that nothing caught. People are told once a run, and only in packaged builds. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
+/** Keeps the app running after an error that nothing caught. Packaged builds tell the person once a run. */
 export function handleUncaughtErrors({ app, dialog }: Pick<Platform, 'app' | 'dialog'>, log: Log): void {
   let told = !app.isPackaged
   process.on('uncaughtException', error => {
@@ -10,7 +14,7 @@ export function handleUncaughtErrors({ app, dialog }: Pick<Platform, 'app' | 'di
     told = true
     const text = 'Noe gikk galt i appen. Detaljene ligger i loggen (Hjelp → Vis loggmappe).'
     try {
-      dialog.showErrorBox('Zelto Chat', `${text}\n\n${error instanceof Error ? error.message : error}`)
+      dialog.showErrorBox('Zelto Chat', `${text}\n\n${messageOf(error)}`)
     } catch {
       // The log has it.
     }
