@@ -62,10 +62,13 @@ describe('failures', () => {
   test.each([
     [new Response('oops', { status: 500 }), { status: 500, message: 'oops', isTransient: true }],
     [new Response('', { status: 502 }), { status: 502, message: 'HTTP 502' }],
-    [Response.json({ error: 'Nei.', code: 'no' }, { status: 403 }), { message: 'Nei.', code: 'no', isAuth: true, isTransient: false }],
-    [Response.json({ error: 'x', code: 'guest_forbidden' }, { status: 403 }), { message: 'Som gjest kan du lese og skrive i samtalen, men ikke endre den.' }],
+    [Response.json({ error: 'Nei.', code: 'no' }, { status: 403 }), { message: 'Nei.', code: 'no', isAuth: true }],
+    [
+      Response.json({ error: 'x', code: 'guest_forbidden' }, { status: 403 }),
+      { message: 'Som gjest kan du lese og skrive i samtalen, men ikke endre den.', isTransient: false },
+    ],
     [new Response(null, { status: 304 }), { status: 304 }],
-    [new Response('<h1>Velkommen</h1>', { headers: { 'content-type': 'text/html' } }), { status: 0, isTransient: true }],
+    [new Response('<h1>Hei</h1>', { headers: { 'content-type': 'text/html' } }), { status: 0, isTransient: true }],
   ])('%o', async (answer, expected) => {
     const error = await failure(clientFor(answer).client.get('/x'))
     expect(error).toBeInstanceOf(ZeltoHttpError)
@@ -75,7 +78,8 @@ describe('failures', () => {
   test('an answer can be taken as it is, unchanged ones included', async () => {
     const unchanged = new Response(null, { status: 304 })
     expect(await clientFor(unchanged).client.get('/x', { raw: true })).toBe(unchanged)
-    expect(await failure(clientFor(new Response('x', { status: 404 })).client.get('/x', { raw: true }))).toMatchObject({ status: 404 })
+    const missing = clientFor(new Response('x', { status: 404 })).client.get('/x', { raw: true })
+    expect(await failure(missing)).toMatchObject({ status: 404 })
   })
 
   // Answers when the caller's signal ends the wait, as `fetch` does.
@@ -181,6 +185,6 @@ test.each([
 
 test('equal calls share a route', () => {
   const id = '0b0e4ab2-3c1d-4E5f-8a9b-0c1d2e3f4a5b'
-  expect(routeTemplate(`/api/team-chat/conversations/${id}/messages/12?x=/1`)).toBe('/api/team-chat/conversations/{id}/messages/{n}')
+  expect(routeTemplate(`/api/conversations/${id}/messages/12?x=/1`)).toBe('/api/conversations/{id}/messages/{n}')
   expect(routeTemplate('/m/a%40b.no/a@b.no/x1')).toBe('/m/{email}/{email}/x1')
 })

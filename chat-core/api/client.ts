@@ -202,9 +202,10 @@ export class ApiClient {
     const { body, signal, onProgress } = options
     const isRawBody = isFormOrBytes(body)
     const route = routeTemplate(path)
+    const about = { 'http.method': method, 'http.route': route }
     const span = route === SPAN_UPLOAD_PATH
       ? null
-      : this.world.spans.begin(`client.${method} ${route}`, { 'http.method': method, 'http.route': route }, options.forceTrace)
+      : this.world.spans.begin(`client.${method} ${route}`, about, options.forceTrace)
 
     const controller = new AbortController()
     const abort = () => controller.abort(signal?.reason)

@@ -116,11 +116,13 @@ describe('a posted stream', () => {
   test('hands on every value, skips what is none, and takes a last line without an end', async () => {
     const { events, fetcher } = await post(new Response('{"a":1}\nnot json\n\n2\n{"b":2}'))
     expect(events).toEqual([{ a: 1 }, 2, { b: 2 }])
-    expect(fetcher).toHaveBeenCalledWith('https://host/x', expect.objectContaining({ body: '{"q":1}', credentials: 'omit' }))
+    const sent = expect.objectContaining({ body: '{"q":1}', credentials: 'omit' })
+    expect(fetcher).toHaveBeenCalledWith('https://host/x', sent)
   })
 
   test('fails with the status', async () => {
-    await expect(post(new Response('', { status: 500 }))).rejects.toMatchObject({ message: 'svarte 500', status: 500, transport: 'fetch' })
+    const failed = post(new Response('', { status: 500 }))
+    await expect(failed).rejects.toMatchObject({ message: 'svarte 500', status: 500, transport: 'fetch' })
   })
 })
 

@@ -19,7 +19,10 @@ afterAll(() => workspace.close())
 const [kari] = workspace.people
 if (!kari) throw new Error('the workspace has no people')
 
-const newPage = (): SignInContext => ({ baseUrl: 'https://stage.zelto.localhost', fetcher: createSignInTransport(workspace) })
+const newPage = (): SignInContext => ({
+  baseUrl: 'https://stage.zelto.localhost',
+  fetcher: createSignInTransport(workspace),
+})
 
 test('a password signs in, and a wrong one does not', async () => {
   const page = newPage()
@@ -37,7 +40,7 @@ test('a code in an SMS signs in, once', async () => {
   const page = newPage()
   await requestSmsCode(page, kari.phone)
   const code = workspace.sms.at(-1)!.text.slice(0, 6)
-  await expect(signInWithSms(page, kari.phone, 'wrong')).rejects.toMatchObject({ message: 'koden stemmer ikke (bad_code)' })
+  await expect(signInWithSms(page, kari.phone, 'wrong')).rejects.toThrow('koden stemmer ikke (bad_code)')
   expect((await signInWithSms(page, kari.phone, ` ${code} `)).me).toBe(kari.email)
   await expect(signInWithSms(newPage(), kari.phone, code)).rejects.toMatchObject({ reason: 'credentials' })
   await expect(requestSmsCode(page, '123')).rejects.toThrow('ugyldig telefonnummer')
@@ -68,7 +71,9 @@ test.each([
   [Response.json({ error: 'rate_limited' }, { status: 400 }), 'for mange forsøk'],
   [Response.json({ error: 'bad_code' }, { status: 400 }), 'koden stemmer ikke (bad_code)'],
   [new Response('<html>', { status: 503 }), 'koden stemmer ikke'],
-])('%o is told as "%s"', async (response, text) => expect(await smsErrorText(response, 'koden stemmer ikke')).toBe(text))
+])('%o is told as "%s"', async (response, text) => {
+  expect(await smsErrorText(response, 'koden stemmer ikke')).toBe(text)
+})
 
 test.each([
   ['912 34 567', '+4791234567'],
@@ -93,7 +98,10 @@ test('cookies are read from a joined header too, and the later one counts', () =
 const account = (me: string) => ({ baseUrl: 'https://host', me, cookie: '', company: '', createdAt: '' })
 test.each([
   [{ accounts: [account(''), account('kari')], active: 1 }, { version: 2, active: 0, accounts: [account('kari')] }],
-  [{ accounts: [account('a'), account('b')], active: 9 }, { version: 2, active: 1, accounts: [account('a'), account('b')] }],
+  [
+    { accounts: [account('a'), account('b')], active: 9 },
+    { version: 2, active: 1, accounts: [account('a'), account('b')] },
+  ],
   [account('kari'), { version: 2, active: 0, accounts: [account('kari')] }],
   [{ accounts: [null, {}] }, null],
   ['x', null],

@@ -33,7 +33,8 @@ export async function signInWithPassword(context: SignInContext, email: string, 
 }
 
 export async function requestSmsCode(context: SignInContext, phone: string): Promise<void> {
-  const response = await postJson(context, '/api/auth/portal/sms/request', { phone: validPhone(phone), purpose: 'login' })
+  const body = { phone: validPhone(phone), purpose: 'login' }
+  const response = await postJson(context, '/api/auth/portal/sms/request', body)
   if (!response.ok) throw await smsRefusal(response, 'kunne ikke sende kode')
 }
 

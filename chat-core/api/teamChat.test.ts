@@ -30,7 +30,8 @@ afterAll(() => workspace.close())
 function clientOf(name: string): ApiClient {
   const { email, companies } = workspace.people.find(person => person.name.startsWith(name))!
   const client = new ApiClient(createTransport(workspace, email))
-  client.setSession({ baseUrl: 'https://stage.zelto.localhost', cookie: '', me: email, company: companies[0]!, createdAt: '' })
+  const baseUrl = 'https://stage.zelto.localhost'
+  client.setSession({ baseUrl, cookie: '', me: email, company: companies[0]!, createdAt: '' })
   return client
 }
 
@@ -41,18 +42,16 @@ test('two people talk in a new conversation', async () => {
 
   const greeted = vi.fn()
   setConversationCreatedHook(greeted)
-  const { conversation } = await createConversation(ingrid, { kind: 'group', title: 'Vårfest', memberEmails: [jonas.me] })
+  const party = { kind: 'group', title: 'Vårfest', memberEmails: [jonas.me] } as const
+  const { conversation } = await createConversation(ingrid, party)
   setConversationCreatedHook(null)
   expect(greeted).toHaveBeenCalledWith(ingrid, conversation)
-  const ref = makeRef(ingrid.company, conversation!.conversation_id)
+  const id = conversation!.conversation_id
+  const ref = makeRef(ingrid.company, id)
 
   const lines: string[] = []
-  const { company, id } = { company: jonas.company, id: conversation!.conversation_id }
-  const stop = runEventStream(
-    jonas,
-    jonas.url('/api/team-chat/events', { company, conversation_id: id, v: 2 }),
-    { onLine: line => lines.push(line) },
-  )
+  const events = jonas.url('/api/team-chat/events', { company: jonas.company, conversation_id: id, v: 2 })
+  const stop = runEventStream(jonas, events, { onLine: line => lines.push(line) })
   await vi.waitFor(() => expect(lines[0]).toContain('hello'))
 
   const sent = await sendMessage(ingrid, ref, { body: 'Hvem baker? 🥐', clientToken: 'one' })
@@ -62,8 +61,8 @@ test('two people talk in a new conversation', async () => {
   await vi.waitFor(() => expect(lines.join('\n')).toContain('Hvem baker? 🥐'))
   stop()
 
-  const inbox = (await getInbox(jonas)).conversations!.find(row => row.conversation_id === conversation!.conversation_id)
-  expect(inbox).toMatchObject({ unread_count: 1 })
+  const { conversations } = await getInbox(jonas)
+  expect(conversations!.find(row => row.conversation_id === id)).toMatchObject({ unread_count: 1 })
   await postReadUpTo(jonas, ref, seq)
   await postReaction(jonas, ref, seq, '👍')
   await patchMessage(ingrid, ref, seq, 'Hvem baker kake?')
@@ -74,11 +73,13 @@ test('two people talk in a new conversation', async () => {
   expect(page.messages).toMatchObject([{ body: 'Hvem baker kake?', reactions: [{ emoji: '👍', count: 1 }] }])
   expect(page.read_state).toMatchObject([{ member_email: jonas.me, last_read_seq: seq }])
   expect(page.pinned_message).toMatchObject({ message_seq: seq })
-  expect((await getConversation(jonas, ref)).conversation).toMatchObject({ unread_count: 0, draft: { text: 'Jeg kan' } })
+  expect(await getConversation(jonas, ref)).toMatchObject({
+    conversation: { unread_count: 0, draft: { text: 'Jeg kan' } },
+  })
 
   await removeMember(ingrid, ref, jonas.me)
   const left = (await listConversations(jonas, { includeArchived: true })).conversations!
-  expect(left.some(row => row.conversation_id === conversation!.conversation_id)).toBe(false)
+  expect(left.some(row => row.conversation_id === id)).toBe(false)
 })
 
 test('what can only be a mistake fails before any call', async () => {
@@ -91,7 +92,7 @@ test('what can only be a mistake fails before any call', async () => {
 
 test.each([
   [{ body: 'hei', mentions: [], replyToSeq: 0 }, { body: 'hei' }],
-  [{ body: 'hemmelig', ciphertext: { v: 1 }, mentions: ['a@b.no'] }, { body: '', ciphertext: { v: 1 }, mentions: ['a@b.no'] }],
+  [{ body: 'hemmelig', ciphertext: 'x', mentions: ['a@b.no'] }, { body: '', ciphertext: 'x', mentions: ['a@b.no'] }],
 ])('%o is sent as %o', async (message, body) => {
   const transport = vi.fn(async (_url: string, _init: RequestInit) => Response.json({}))
   await sendMessage(new ApiClient(transport), 'acme:a/b', message)

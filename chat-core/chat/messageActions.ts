@@ -1,11 +1,22 @@
 /** What people do with single messages and conversations beyond reading and writing. */
 import { parseRef } from '../api/refs.ts'
-import { forwardMessage, patchMessage, postAttachmentToDocuments, postPinMessage, postReadUpTo } from '../api/teamChat.ts'
+import {
+  forwardMessage,
+  patchMessage,
+  postAttachmentToDocuments,
+  postPinMessage,
+  postReadUpTo,
+} from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { sleep, systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { runWithRetryToast, type RetryTexts } from '../notices/retry.ts'
-import { canExportMessage, isSecureConversation, isSecureMessage, SECURE_EXPORT_REFUSED } from '../secure/conversations.ts'
+import {
+  canExportMessage,
+  isSecureConversation,
+  isSecureMessage,
+  SECURE_EXPORT_REFUSED,
+} from '../secure/conversations.ts'
 import type { ComposerStore } from './composer.ts'
 import { changeRow, DIRECT, findRow } from './rows.ts'
 import type { ChatStore } from './state.ts'
@@ -32,7 +43,8 @@ export function createMessageActions(
   function changeMessage(ref: ConversationRef, seq: number, change: (message: Message) => Message): void {
     set(({ thread }) => {
       if (thread?.conversationId !== ref) return {}
-      return { thread: { ...thread, messages: thread.messages.map(one => (one.message_seq === seq ? change(one) : one)) } }
+      const messages = thread.messages.map(message => (message.message_seq === seq ? change(message) : message))
+      return { thread: { ...thread, messages } }
     })
   }
 
@@ -81,11 +93,11 @@ export function createMessageActions(
     const isCurrent = sameAccount(get)
     const failed = seq === null ? 'Kunne ikke løsne meldingen' : 'Kunne ikke feste meldingen'
     await attempt('pin', { failed, retrying: `${failed}. Prøver igjen …` }, async () => {
-      const answer = await postPinMessage(client, ref, seq)
+      const { pinned_message = null, pinned_message_seq = null } = (await postPinMessage(client, ref, seq)) ?? {}
       if (!isCurrent()) return
       set(({ conversations, thread }) => ({
-        conversations: changeRow(conversations, ref, () => ({ pinned_message_seq: answer?.pinned_message_seq ?? null })),
-        thread: thread?.conversationId === ref ? { ...thread, pinnedMessage: answer?.pinned_message ?? null } : thread,
+        conversations: changeRow(conversations, ref, () => ({ pinned_message_seq })),
+        thread: thread?.conversationId === ref ? { ...thread, pinnedMessage: pinned_message } : thread,
       }))
     }, true)
   }
@@ -143,10 +155,9 @@ export function createMessageActions(
     const attachments = message.attachments ?? []
     if (!company || attachments.length === 0) return result
     const { client } = get()
-    const { show } = notices.getState()
-    const key = 'file-to-documents'
-    const running = attachments.length === 1 ? 'Arkiverer …' : `Arkiverer ${attachments.length} filer …`
-    show({ key, text: running, tone: 'info', retrying: false }, 0)
+    const show = (text: string, tone: 'error' | 'info', ttlMs?: number) =>
+      notices.getState().show({ key: 'file-to-documents', text, tone, retrying: false }, ttlMs)
+    show(attachments.length === 1 ? 'Arkiverer …' : `Arkiverer ${attachments.length} filer …`, 'info', 0)
     const ref = message.conversation_id ?? conversation.conversation_id
     for (const { index } of attachments) {
       try {
@@ -158,7 +169,7 @@ export function createMessageActions(
         result.failed += 1
       }
     }
-    show({ key, text: filingResultText(result.filed, result.duplicates, result.failed), tone: result.failed ? 'error' : 'info', retrying: false })
+    show(filingResultText(result.filed, result.duplicates, result.failed), result.failed ? 'error' : 'info')
     return result
   }
 

@@ -23,7 +23,8 @@ export function linkify(text: string): TextPart[] {
 
 /** `app#42` for a pull request or an issue on GitHub. */
 export function codeHostLinkLabel(url: string): string | undefined {
-  const match = /^https?:\/\/(?:www\.)?github\.com\/[^/?#\s]+\/([^/?#\s]+)\/(?:pull|issues)\/(\d+)\/?(?:[?#]\S*)?$/i.exec(url)
+  const path = /^https?:\/\/(?:www\.)?github\.com\/([^?#\s]+)(?:[?#]\S*)?$/i.exec(url)?.[1] ?? ''
+  const match = /^[^/]+\/([^/]+)\/(?:pull|issues)\/(\d+)\/?$/i.exec(path)
   return match ? `${match[1]}#${match[2]}` : undefined
 }
 

@@ -61,7 +61,8 @@ test.each([
 
 test('names, initials and typing lines', () => {
   expect(displayNameFromEmail('sales.team_north-east@firma.no')).toBe('Sales Team North East')
-  expect(['sales.team_north-east@firma.no', 'Åse', 'Kari Anne Moe', ' '].map(initialsFor)).toEqual(['SE', 'ÅS', 'KM', '?'])
+  const people = ['sales.team_north-east@firma.no', 'Åse', 'Kari Anne Moe', ' ']
+  expect(people.map(initialsFor)).toEqual(['SE', 'ÅS', 'KM', '?'])
   expect(senderDisplayName('"Kari Moe"', 'kari@firma.no')).toBe('Kari Moe')
   expect(senderDisplayName('""', 'kari@firma.no')).toBe('kari')
   expect([[], ['Kari', ''], ['Kari', 'Ola'], ['a', 'b', 'c']].map(typingLine)).toEqual([
@@ -137,9 +138,11 @@ describe('finding people', () => {
   })
 
   test('recent contacts are listed once, the newest conversation first', () => {
-    const direct = (conversation_id: string, member_email: string, last_message_at?: string) =>
-      ({ conversation_id, kind: 'direct' as const, last_message_at, participants: [{ member_email }, { member_email: 'Me@a.no' }] })
-    const rows = [direct('1', 'ola@a.no'), direct('2', 'kari@a.no', '2026-01-01'), direct('3', 'Ola@a.no', '2026-01-02')]
+    const direct = (member_email: string, last_message_at?: string) => {
+      const participants = [{ member_email }, { member_email: 'Me@a.no' }]
+      return { conversation_id: member_email, kind: 'direct' as const, last_message_at, participants }
+    }
+    const rows = [direct('ola@a.no'), direct('kari@a.no', '2026-01-01'), direct('Ola@a.no', '2026-01-02')]
     expect(recentDirectContacts(rows, 'me@a.no')).toEqual(['Ola@a.no', 'kari@a.no'])
   })
 
@@ -166,6 +169,8 @@ test('companies are read once each, chosen and filtered', () => {
     { name: 'no slug' },
   ])
   expect(companies).toEqual([{ slug: 'fjord', name: 'Fjørd AS', company_no: 7 }, { slug: 'berg', name: 'berg' }])
-  expect([pickCompany(companies, 'berg'), pickCompany(companies, 'gone'), pickCompany([], 'berg')]).toEqual(['berg', 'fjord', ''])
+  expect(pickCompany(companies, 'berg')).toBe('berg')
+  expect(pickCompany(companies, 'gone')).toBe('fjord')
+  expect(pickCompany([], 'berg')).toBe('')
   expect(filterCompanies(companies, 'as FJORD').map(company => company.slug)).toEqual(['fjord'])
 })

@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
+import { parseRef } from '../api/refs.ts'
+import type { Message } from '../api/types.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import type { ChatStore } from './chatStore.ts'
+import { createComposerStore } from './composer.ts'
+import { canFileToDocuments, createMessageActions, filingResultText } from './messageActions.ts'
+import { findRow } from './rows.ts'
+import { bodies, directWith, INGRID, JONAS, signIn } from './testing/client.ts'
+import { fastClock } from './testing/clock.ts'
+
+let workspace: Workspace
+let ingrid: ChatStore
+let ref: string
+beforeEach(async () => {
+  workspace = createWorkspace()
+  ingrid = await signIn(workspace, INGRID)
+  ref = directWith(ingrid, JONAS)
+})
+afterEach(() => {
+  ingrid.getState().close()
+  workspace.close()
+})
+
+function setUp() {
+  const notices = createNoticeStore()
+  const composer = createComposerStore(ingrid)
+  const actions = createMessageActions(ingrid, { composer, notices, clock: fastClock() })
+  const shown = () => notices.getState().notices.map(({ text }) => text)
+  return { actions, composer, shown }
+}
+
+const MESSAGE = { message_seq: 1, sender_email: INGRID, body: 'x', created_at: '' }
+const newest = (): Message => ingrid.getState().thread!.messages.at(-1)!
+
+test('an edit shows at once, and a failed one gives the old text back', async () => {
+  const { actions, composer } = setUp()
+  await ingrid.getState().openConversation(ref)
+  await ingrid.getState().send('Vi ses klokka åtte')
+  const { message_seq: seq } = newest()
+  ingrid.getState().setReplyTo(newest())
+  composer.getState().setEditing(newest())
+  expect(ingrid.getState().replyTo).toBeNull()
+
+  const edit = actions.editMessage(seq, ' Vi ses klokka ni ')
+  expect([bodies(ingrid).at(-1), composer.getState().editing]).toEqual(['Vi ses klokka ni', null])
+  await edit
+  await actions.editMessage(seq, '  ')
+  expect(bodies(ingrid).at(-1)).toBe('Vi ses klokka ni')
+
+  // Without a network no refresh can correct the thread.
+  workspace.faults.add({ path: '/api', status: 503 })
+  await expect(actions.editMessage(seq, 'Vi ses klokka ti')).rejects.toMatchObject({ status: 503 })
+  expect(bodies(ingrid).at(-1)).toBe('Vi ses klokka ni')
+})
+
+test('a conversation is marked read from the list, and a message is pinned', async () => {
+  const { actions, shown } = setUp()
+  const jonas = await signIn(workspace, JONAS)
+  await jonas.getState().openConversation(ref)
+  await jonas.getState().send('Er du der?')
+  jonas.getState().close()
+  await ingrid.getState().refreshInbox()
+  const row = () => findRow(ingrid.getState().conversations, ref)
+  expect(row()?.unread_count).toBeGreaterThan(0)
+  const marked = actions.markConversationRead(ref)
+  expect(row()?.unread_count).toBe(0)
+  await marked
+  await ingrid.getState().refreshConversations()
+  expect(row()?.unread_count).toBe(0)
+
+  await ingrid.getState().openConversation(ref)
+  workspace.faults.add({ path: '/pin-message', status: 500, times: 1 })
+  await actions.pinMessage(newest().message_seq)
+  expect(ingrid.getState().thread?.pinnedMessage?.message_seq).toBe(newest().message_seq)
+  workspace.faults.add({ path: '/pin-message', status: 500, times: 2 })
+  await actions.pinMessage(null)
+  expect(shown()).toEqual(['Kunne ikke løsne meldingen'])
+})
+
+test('opens a conversation far back at a message', async () => {
+  const { actions, composer } = setUp()
+  const { company, id } = parseRef(ref)
+  for (let count = 0; count < 170; count += 1) workspace.core.messages.post(JONAS, company, id, { body: `nr ${count}` })
+  await actions.jumpToMessage(ref, 3)
+  expect(composer.getState().jump).toMatchObject({ conversationId: ref, messageSeq: 3 })
+  expect(ingrid.getState().thread!.messages[0]!.message_seq).toBeLessThanOrEqual(3)
+})
+
+test('a secure message stays where it is', async () => {
+  const { actions, shown } = setUp()
+  const message = { ...MESSAGE, conversation_id: ref, secure: true }
+  expect(await actions.forwardToConversation(message, 'direct:other')).toBeNull()
+  expect(shown()).toEqual(['Meldinger i en sikker samtale kan ikke lagres, videresendes eller gis til Nuvra'])
+  expect(canFileToDocuments({ ...message, attachments: [{ index: 0 }] }, { conversation_id: 'a:1' })).toBe(false)
+})
+
+test('attachments are archived one by one, and the sum is told', async () => {
+  const { actions, shown } = setUp()
+  const message = { ...MESSAGE, attachments: [{ index: 0 }, { index: 1 }] }
+  const conversation = { conversation_id: 'solbakken:1' }
+  workspace.faults.add({ path: '/attachments/0/to-documents', status: 200, body: {} })
+  workspace.faults.add({ path: '/attachments/1/to-documents', status: 200, body: { duplicate: true } })
+  const filing = actions.fileAttachmentsToDocuments(message, conversation)
+  expect(shown()).toEqual(['Arkiverer 2 filer …'])
+  expect(await filing).toEqual({ filed: 1, duplicates: 1, failed: 0 })
+  expect(shown()).toEqual(['Filen er arkivert (1 lå der fra før)'])
+  expect(canFileToDocuments(message, conversation)).toBe(true)
+  expect(canFileToDocuments(message, { conversation_id: 'direct:1' })).toBe(false)
+})
+
+test.each([
+  [1, 0, 0, 'Filen er arkivert i Dokumenter'],
+  [3, 0, 0, '3 filer er arkivert i Dokumenter'],
+  [0, 1, 0, 'Filen lå der fra før'],
+  [0, 2, 0, 'Filene lå der fra før'],
+  [2, 0, 1, 'Arkiverte 2 av 3 filer'],
+  [0, 0, 1, 'Filen kunne ikke arkiveres'],
+  [0, 0, 3, '3 filer kunne ikke arkiveres'],
+])('%i filed, %i known and %i failed files: %s', (filed, duplicates, failed, text) => {
+  expect(filingResultText(filed, duplicates, failed)).toBe(text)
+})

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { ZeltoHttpError } from '../api/client.ts'
+import { RateLimitGate } from '../api/rateLimit.ts'
+import { createNoticeStore } from './notices.ts'
+import { runWithRetryToast } from './retry.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('one notice a key, the newest last, each for its time', () => {
+  const store = createNoticeStore()
+  const { show, dismiss, clear } = store.getState()
+  const notice = (key: string, retrying = false) => ({ key, text: key, tone: 'error' as const, retrying })
+  const shown = () => store.getState().notices.map(({ key }) => key)
+  show(notice('a'))
+  show(notice('b'), 0)
+  vi.advanceTimersByTime(4000)
+  show(notice('a'))
+  expect(shown()).toEqual(['b', 'a'])
+  vi.advanceTimersByTime(4999)
+  expect(shown()).toEqual(['b', 'a'])
+  vi.advanceTimersByTime(1)
+  show(notice('c', true))
+  vi.advanceTimersByTime(60_000)
+  expect(shown()).toEqual(['b', 'c'])
+  dismiss('b')
+  const before = store.getState()
+  dismiss('b')
+  expect(store.getState()).toBe(before)
+  clear()
+  expect(shown()).toEqual([])
+})
+
+describe('an action that fails', () => {
+  const texts = { failed: 'Gikk ikke', retrying: 'Prøver igjen …' }
+  const failure = (status: number) => new ZeltoHttpError(status, 'x')
+
+  test.each([
+    [[null], false, true, [], []],
+    [[failure(500)], false, false, [], ['Gikk ikke']],
+    [[failure(403), null], true, false, [], []],
+    [[failure(500), null], true, true, ['Prøver igjen …'], []],
+    [[new Error('x'), failure(500)], true, false, ['Prøver igjen …'], ['Gikk ikke']],
+    [[failure(500), failure(401)], true, false, ['Prøver igjen …'], []],
+  ])('%o, with a second try: %s', async (outcomes, retry, worked, meanwhile, afterwards) => {
+    const store = createNoticeStore()
+    const shown = () => store.getState().notices.map(({ text }) => text)
+    const left = [...outcomes]
+    const run = runWithRetryToast(store, 'pin', texts, async () => {
+      const outcome = left.shift()
+      if (outcome) throw outcome
+    }, { retry, gate: new RateLimitGate() })
+    await vi.advanceTimersByTimeAsync(1499)
+    if (retry) expect(shown()).toEqual(meanwhile)
+    await vi.advanceTimersByTimeAsync(1)
+    expect(await run).toBe(worked)
+    expect(shown()).toEqual(afterwards)
+  })
+
+  test('waits as long as the server asks', async () => {
+    const gate = new RateLimitGate()
+    gate.recordRetryAfter('8')
+    const action = vi.fn().mockRejectedValueOnce(failure(429)).mockResolvedValue(undefined)
+    const run = runWithRetryToast(createNoticeStore(), 'pin', texts, action, { retry: true, gate })
+    await vi.advanceTimersByTimeAsync(7999)
+    expect(action).toHaveBeenCalledTimes(1)
+    await vi.advanceTimersByTimeAsync(1)
+    expect(await run).toBe(true)
+  })
+})
