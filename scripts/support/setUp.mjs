@@ -133,14 +133,18 @@ function markFile(part) {
 function sourceMark(part) {
   const hash = createHash('sha256')
   for (const source of [...SOURCES[part], 'package-lock.json']) {
-    const path = join(ROOT, source)
-    const isFolder = statSync(path).isDirectory()
-    const files = isFolder ? readdirSync(path, { recursive: true }).sort().map(file => join(path, String(file))) : [path]
-    for (const file of files) {
+    for (const file of filesOf(join(ROOT, source))) {
       if (/\.test\.tsx?$|\.md$/.test(file)) continue
       const { mtimeMs, size } = statSync(file)
       hash.update(`${file} ${mtimeMs} ${size}\n`)
     }
   }
   return hash.digest('hex')
+}
+
+/** @param {string} path */
+function filesOf(path) {
+  const found = statSync(path, { throwIfNoEntry: false })
+  if (!found?.isDirectory()) return found ? [path] : []
+  return readdirSync(path, { recursive: true }).sort().map(file => join(path, String(file)))
 }
