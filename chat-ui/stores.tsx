@@ -1,10 +1,19 @@
 import { createContext, use, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
+import type { ComposerStore } from '../chat-core/chat/composer.ts'
+import type { MessageActions } from '../chat-core/chat/messageActions.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
+import type { SecureStore } from '../chat-core/secure/store.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
-export type Stores = { chat: ChatStore; notices: NoticeStore }
+export type Stores = {
+  chat: ChatStore
+  composer: ComposerStore
+  messageActions: MessageActions
+  notices: NoticeStore
+  secure: SecureStore
+}
 
 const StoresContext = createContext<Stores | null>(null)
 

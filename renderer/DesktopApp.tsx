@@ -1,18 +1,22 @@
 import { useEffect, useState } from 'react'
 import { createChatStore } from '../chat-core/chat/chatStore.ts'
+import { createComposerStore } from '../chat-core/chat/composer.ts'
+import { createMessageActions } from '../chat-core/chat/messageActions.ts'
 import { createNoticeStore } from '../chat-core/notices/notices.ts'
+import { createSecureStore } from '../chat-core/secure/store.ts'
 import { createChatCache } from '../chat-core/storage/chatCache.ts'
 import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
 import { App } from '../chat-ui/shell/App.tsx'
-import { StoresProvider } from '../chat-ui/stores.tsx'
+import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
-import { bridgeSessionStorage } from './host.ts'
+import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo } from './host.ts'
 import { useSignIn } from './useSignIn.ts'
 
 /** Where the app meets the desktop: it makes the stores, gives them the bridge's storages and starts them. */
 export function DesktopApp() {
   const [stores] = useState(createStores)
+  const [host] = useState(() => ({ keys: bridgeKeyStorage(), device: detectDeviceInfo() }))
   const signIn = useSignIn(stores.chat)
   useEffect(() => {
     void stores.chat.getState().attach(bridgeSessionStorage())
@@ -22,14 +26,18 @@ export function DesktopApp() {
     <ThemeProvider>
       <IconProvider icons={iconComponents}>
         <StoresProvider stores={stores}>
-          <App signIn={signIn} />
+          <App signIn={signIn} keys={host.keys} device={host.device} />
         </StoresProvider>
       </IconProvider>
     </ThemeProvider>
   )
 }
 
-function createStores() {
+function createStores(): Stores {
   const notices = createNoticeStore()
-  return { notices, chat: createChatStore({ notices, cache: createChatCache(openCacheDatabase()) }) }
+  const secure = createSecureStore()
+  const cache = createChatCache(openCacheDatabase())
+  const chat = createChatStore({ notices, cache, secure: secure.getState().engine })
+  const composer = createComposerStore(chat)
+  return { chat, composer, notices, secure, messageActions: createMessageActions(chat, { composer, notices }) }
 }

@@ -4,7 +4,7 @@ import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
 import { memorySessionStorage } from '../chat-core/api/accounts.ts'
 import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
-import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyStorage.ts'
+import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
 
 declare global {
   interface Window {

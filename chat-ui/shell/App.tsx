@@ -1,18 +1,26 @@
-import { type ReactNode } from 'react'
+import type { ReactNode } from 'react'
+import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { ConversationList } from '../conversations/ConversationList.tsx'
 import { ErrorLine, NoticeToast, Spinner, splitWidth, useKeys, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import { ThreadScreen } from '../thread/ThreadScreen.tsx'
-import { useAppActive, useChatPolling } from './activity.ts'
+import { useAppActive, useChatPolling, useSecureKeys } from './activity.ts'
 import styles from './App.module.css'
 import { AccountButton } from './AccountMenu.tsx'
 
 /** Login until somebody is signed in, then the chats. */
-export function App({ signIn, brand }: { signIn: SignIn; brand?: ReactNode }) {
+export function App({ signIn, brand, keys, device }: {
+  signIn: SignIn
+  brand?: ReactNode
+  /** Where this machine keeps the keys of secure conversations. */
+  keys: KeyStorage
+  device: { name: string; platform: string }
+}) {
   const { chat, notices } = useStores()
   const status = useChat(state => state.status)
   const adding = useChat(state => state.adding)
+  useSecureKeys(keys, device.name, device.platform)
 
   if (status === 'starting') {
     return <div className={styles.starting}><Spinner size={28} /></div>

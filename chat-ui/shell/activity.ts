@@ -1,19 +1,20 @@
 /** What the signed-in app does beside its screens: it keeps the chat fresh while somebody looks at it. */
-import { useEffect, useState } from 'react'
-import { resumeChat } from '../../chat-core/chat/messageActions.ts'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { accountId } from '../../common/account.ts'
 import { inboxPollInterval, threadPollInterval } from '../../chat-core/chat/polling.ts'
+import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { useChat, useStores } from '../stores.tsx'
 
 const isActive = () => document.visibilityState === 'visible' && document.hasFocus()
 
 /** True while the window is visible and has the focus. Coming back to it fetches what may have been missed. */
 export function useAppActive(): boolean {
-  const { chat } = useStores()
+  const { messageActions } = useStores()
   const [active, setActive] = useState(isActive)
   useEffect(() => {
     const update = () => {
       setActive(isActive())
-      if (isActive()) void resumeChat(chat)
+      if (isActive()) void messageActions.resumeChat()
     }
     window.addEventListener('focus', update)
     window.addEventListener('blur', update)
@@ -23,7 +24,7 @@ export function useAppActive(): boolean {
       window.removeEventListener('blur', update)
       document.removeEventListener('visibilitychange', update)
     }
-  }, [chat])
+  }, [messageActions])
   return active
 }
 
@@ -44,14 +45,37 @@ export function useChatPolling(active: boolean, reading: boolean): void {
   }, [chat, active, reading, newest])
 }
 
-function useInterval(running: boolean, ms: number, run: () => void): void {
-  const [latest] = useState({ run })
+/** Gives secure conversations the keys of whoever is signed in, tells the server of this device and checks its log. */
+export function useSecureKeys(storage: KeyStorage, deviceName: string, platform: string): void {
+  const { chat, secure } = useStores()
+  const ready = useChat(state => state.status === 'ready')
+  const baseUrl = useChat(state => state.session?.baseUrl)
+  const me = useChat(state => state.session?.me)
   useEffect(() => {
-    latest.run = run
-  })
+    const { attach, detach, publish, verifyLog } = secure.getState()
+    if (!ready || !baseUrl || !me) {
+      if (secure.getState().status !== 'idle') void detach()
+      return
+    }
+    let current = true
+    async function open(account: { baseUrl: string; me: string }) {
+      await attach(storage, { accountId: accountId(account), deviceName, platform })
+      if (!current || secure.getState().status !== 'ready') return
+      await publish(chat.getState().client)
+      if (current) await verifyLog(chat.getState().client)
+    }
+    void open({ baseUrl, me })
+    return () => {
+      current = false
+    }
+  }, [chat, secure, storage, deviceName, platform, ready, baseUrl, me])
+}
+
+function useInterval(running: boolean, ms: number, run: () => void): void {
+  const tick = useEffectEvent(run)
   useEffect(() => {
     if (!running) return
-    const timer = setInterval(() => latest.run(), ms)
+    const timer = setInterval(() => tick(), ms)
     return () => clearInterval(timer)
-  }, [running, ms, latest])
+  }, [running, ms])
 }
