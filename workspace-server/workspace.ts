@@ -3,9 +3,18 @@ import { join } from 'node:path'
 import { getCookie } from 'hono/cookie'
 import { Hono } from 'hono'
 import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
+import { accountArea } from './areas/account.ts'
+import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
+import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
+import { invitesArea } from './areas/invites.ts'
 import { keysArea } from './areas/keys.ts'
+import { languageArea } from './areas/language.ts'
 import { messagesArea } from './areas/messages.ts'
+import { movingArea } from './areas/moving.ts'
+import { notificationsArea } from './areas/notifications.ts'
+import { phonebookArea } from './areas/phonebook.ts'
+import { searchArea } from './areas/search.ts'
 import { signInRoutes } from './areas/signIn.ts'
 import { streamArea } from './areas/stream.ts'
 import { errorAnswer } from './core/answers.ts'
@@ -17,7 +26,21 @@ import { SESSION_COOKIE } from './core/sessions.ts'
 import { openSample, type SamplePerson } from './sample/sample.ts'
 
 /** Every feature of the workspace. A new one is a file in `areas/` and a line here. */
-const AREAS: readonly Area[] = [conversationsArea, messagesArea, streamArea, keysArea]
+const AREAS: readonly Area[] = [
+  accountArea,
+  companiesArea,
+  conversationsArea,
+  messagesArea,
+  streamArea,
+  attachmentsArea,
+  searchArea,
+  invitesArea,
+  movingArea,
+  languageArea,
+  phonebookArea,
+  notificationsArea,
+  keysArea,
+]
 
 export type WorkspaceOptions = {
   /** The data folder. Without one everything lives in memory. */
@@ -52,13 +75,13 @@ export function createWorkspace({ data, clock: now, seed = 'small' }: WorkspaceO
   const faults = createFaults()
   const core = createCore(db, createClock(now), faults)
   for (const area of AREAS) if (area.tables) db.define(area.tables)
-  const people = openSample(core, seed, data)
+  const people = openSample(core, AREAS, seed, data)
 
   const sms: TextMessage[] = []
   const app = createApp(core, (phone, text) => void sms.push({ phone, text }))
 
   return {
-    fetch: request => answer(app, request, faults),
+    fetch: request => answer(request, faults, () => (isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request))),
     people,
     signIn: email => `${SESSION_COOKIE}=${core.sessions.start(email.toLowerCase())}`,
     faults,
@@ -94,14 +117,15 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
   return app
 }
 
-async function answer(app: App, request: Request, faults: Faults): Promise<Response> {
+/** One request, with whatever misbehaviour was ordered for it. */
+async function answer(request: Request, faults: Faults, work: () => Response | Promise<Response>): Promise<Response> {
   const path = new URL(request.url).pathname
   const fault = faults.take(request.method, path)
   if (fault?.delay) await new Promise(resolve => setTimeout(resolve, fault.delay))
   if (fault?.status) {
     return Response.json(fault.body ?? { error: 'Bestilt feil.' }, { status: fault.status, headers: fault.headers })
   }
-  const response = await app.fetch(request)
+  const response = await work()
   if (fault?.cut) {
     await response.body?.cancel()
     throw new ConnectionCut()

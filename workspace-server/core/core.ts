@@ -36,4 +36,6 @@ export type Call = Context<{ Variables: { me: string } }>
 export type Area = {
   tables?: string
   routes(app: App, core: Core): void
+  /** Example data beyond people and conversations, written at the first start. */
+  sample?(core: Core): void
 }

@@ -170,9 +170,23 @@ export function createMessages(
 
   const one = (seat: Seat, seq: number) => render(seat, [stored(seat.conversation, seq)])[0]!
 
+  /** What somebody already sent under this token. */
+  function sent(author: string, clientToken: string | undefined) {
+    if (!clientToken) return null
+    const found = db.get<{ conversation_id: string; seq: number }>(
+      'SELECT conversation_id, seq FROM messages WHERE sender = ? AND client_token = ?',
+      author,
+      clientToken,
+    )
+    if (!found) return null
+    const { company, id } = conversations.find(found.conversation_id)!
+    return one(conversations.seat(author, company, id), found.seq)
+  }
+
   return {
     one,
     stored,
+    sent,
     reactions: (conversationId: string, seq: number) => reactionsOf(conversationId, seq, seq).get(seq) ?? [],
 
     /** The newest `limit`, or those next to one number, ascending. */
@@ -205,17 +219,8 @@ export function createMessages(
      */
     post(author: string, company: string, conversationId: string, message: NewMessage) {
       return db.transaction(() => {
-        const sent =
-          message.clientToken &&
-          db.get<{ conversation_id: string; seq: number }>(
-            'SELECT conversation_id, seq FROM messages WHERE sender = ? AND client_token = ?',
-            author,
-            message.clientToken,
-          )
-        if (sent) {
-          const known = conversations.find(sent.conversation_id)!
-          return one(conversations.seat(author, known.company, known.id), sent.seq)
-        }
+        const known = sent(author, message.clientToken)
+        if (known) return known
 
         const seat = conversations.seat(author, company, conversationId)
         const { conversation } = seat

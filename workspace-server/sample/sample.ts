@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { newConversationId } from '../core/conversations.ts'
-import type { Core } from '../core/core.ts'
+import type { Area, Core } from '../core/core.ts'
 import type { Attachment } from '../core/messages.ts'
 import { newPassword, setPassword } from '../core/passwords.ts'
 import { CUSTOMERS_WITH_NAMES, SCRIPTS, type Script } from './conversations.ts'
@@ -25,7 +25,7 @@ const EMAILS = new Map(PEOPLE.map(person => [person.name.split(' ')[0]!, emailOf
 for (const { name, email } of CUSTOMERS_WITH_NAMES) EMAILS.set(name.split(' ')[0]!, email)
 
 /** Fills an empty workspace, and answers who can sign in with which password. */
-export function openSample(core: Core, size: 'small' | 'full', data?: string): SamplePerson[] {
+export function openSample(core: Core, areas: readonly Area[], size: 'small' | 'full', data?: string): SamplePerson[] {
   const file = data && join(data, 'people.json')
   const seeded = core.db.get('SELECT 1 FROM people LIMIT 1')
   if (seeded && file && existsSync(file)) return JSON.parse(readFileSync(file, 'utf8')) as SamplePerson[]
@@ -42,6 +42,7 @@ export function openSample(core: Core, size: 'small' | 'full', data?: string): S
       addPeople(core)
       const files = storeFiles(core)
       for (const script of SCRIPTS) addScript(core, script, files)
+      for (const area of areas) area.sample?.(core)
       if (size === 'full') {
         addLongThread(core, files)
         addManyConversations(core)

@@ -1,0 +1,161 @@
+import { Refusal } from '../core/answers.ts'
+import type { Area, Call, Core } from '../core/core.ts'
+import { FILES_ORIGIN } from '../core/files.ts'
+import type { Attachment } from '../core/messages.ts'
+import { DIRECT } from '../core/people.ts'
+import { optionalText, pageSize, pathSeq, readBody, text, whole } from '../core/request.ts'
+import { seatOf } from './conversations.ts'
+
+const BASE = '/api/team-chat/conversations/:id'
+const MOST_BYTES = 25 * 1024 * 1024
+
+const TYPES: Record<string, (contentType: string) => boolean> = {
+  pdf: type => type === 'application/pdf',
+  image: type => type.startsWith('image/'),
+  doc: type => /word|opendocument\.text|^text\/(plain|markdown|rtf)/.test(type),
+  sheet: type => /sheet|excel|csv/.test(type),
+}
+
+type WithFiles = { seq: number; sender: string; name: string; created_at: string; attachments: string }
+
+/** Files that are sent in conversations. */
+export const attachmentsArea: Area = {
+  tables: `
+    CREATE TABLE IF NOT EXISTS archived_files (
+      company TEXT NOT NULL, file TEXT NOT NULL, PRIMARY KEY (company, file)
+    ) WITHOUT ROWID;`,
+
+  routes(app, core) {
+    const { conversations, db, files, messages } = core
+
+    app.post(`${BASE}/attachments`, async c => {
+      const { conversation } = seatOf(c, core)
+      conversations.refuseSecure(conversation)
+      if (Number(c.req.header('content-length')) > MOST_BYTES + 100_000) throw tooLarge()
+      const { file } = await c.req.parseBody()
+      if (!(file instanceof File) || !file.size) throw new Refusal(400, 'Filen er tom.')
+      if (file.size > MOST_BYTES) throw tooLarge()
+      const bytes = new Uint8Array(await file.arrayBuffer())
+
+      const message = db.transaction(() => {
+        const clientToken = optionalText(c.req.query('client_token'))
+        const known = messages.sent(c.var.me, clientToken)
+        if (known) return known
+        const contentType = file.type || 'application/octet-stream'
+        const attachment: Attachment = {
+          name: file.name,
+          content_type: contentType,
+          size_bytes: file.size,
+          kind: c.req.query('kind'),
+          duration_s: Number(c.req.query('duration_s')) || null,
+          width: whole(c.req.query('width')),
+          height: whole(c.req.query('height')),
+          file: files.store(bytes, file.name, contentType),
+        }
+        return messages.post(c.var.me, conversation.company, conversation.id, {
+          body: text(c.req.query('body')),
+          attachments: [attachment],
+          clientToken,
+        })
+      })
+      return c.json({ message })
+    })
+
+    app.get(`${BASE}/messages/:seq/attachments/:index`, c => {
+      const { file, name } = attachmentOf(c, core)
+      return c.redirect(files.address(file, name), 302)
+    })
+
+    // The company's documents are not part of this workspace; it only remembers what was filed there.
+    app.post(`${BASE}/messages/:seq/attachments/:index/to-documents`, async c => {
+      const { file } = attachmentOf(c, core)
+      const company = text((await readBody(c)).client)
+      core.people.requireCompany(c.var.me, company)
+      if (company === DIRECT) throw new Refusal(400, 'Velg et firma.')
+      const added = db.run('INSERT OR IGNORE INTO archived_files (company, file) VALUES (?, ?)', company, file)
+      return c.json({ duplicate: !added })
+    })
+
+    app.get(`${BASE}/files`, c => {
+      const { conversation } = seatOf(c, core)
+      const wanted = optionalText(c.req.query('type'))
+      const limit = pageSize(c)
+      const before = whole(c.req.query('cursor')) ?? Number.MAX_SAFE_INTEGER
+      const items = db
+        .all<WithFiles>(
+          `SELECT m.seq, m.sender, p.name, m.created_at, m.attachments FROM messages m
+           JOIN people p ON p.email = m.sender
+           WHERE m.conversation_id = ? AND m.seq < ? AND m.attachments IS NOT NULL ORDER BY m.seq DESC`,
+          conversation.id,
+          before,
+        )
+        .flatMap(fileItems)
+        .filter(item => !wanted || isType(item.content_type, wanted))
+      // A message's files stay on one page, since the cursor names a message.
+      const last = items[limit - 1]?.message_seq
+      const page = last === undefined ? items : items.filter(item => item.message_seq >= last)
+      return c.json({ items: page, next_cursor: page.length < items.length ? String(last) : null })
+    })
+  },
+}
+
+function fileItems(row: WithFiles) {
+  return (JSON.parse(row.attachments) as Attachment[]).map(({ name, content_type, size_bytes }, index) => ({
+    kind: 'attachment',
+    message_seq: row.seq,
+    attachment: { index },
+    name,
+    content_type,
+    size_bytes,
+    sender_email: row.sender,
+    sender_label: row.name,
+    created_at: row.created_at,
+  }))
+}
+
+function isType(contentType: string, wanted: string): boolean {
+  if (wanted === 'other') return !Object.values(TYPES).some(test => test(contentType))
+  return TYPES[wanted]?.(contentType) ?? false
+}
+
+function attachmentOf(c: Call, core: Core): Attachment {
+  const row = core.messages.stored(seatOf(c, core).conversation, pathSeq(c))
+  const list = JSON.parse(row.attachments ?? '[]') as Attachment[]
+  const attachment = list[whole(c.req.param('index')) ?? -1]
+  if (!attachment) throw new Refusal(404, 'Filen finnes ikke.')
+  return attachment
+}
+
+function tooLarge(): Refusal {
+  return new Refusal(413, 'Filen er for stor (maks 25 MB)')
+}
+
+/** The second origin: whoever holds a valid address may read the file, without any cookie. */
+export function serveFile(request: Request, { files }: Core): Response {
+  const url = new URL(request.url)
+  const id = url.pathname.split('/')[1] ?? ''
+  const { expires = '', signature = '' } = Object.fromEntries(url.searchParams)
+  const file = files.isValid(id, Number(expires), signature) && files.read(id)
+  if (!file) return new Response('Adressen er utløpt.', { status: 403 })
+
+  const headers = new Headers({
+    'Content-Type': file.content_type,
+    'Content-Disposition': `inline; filename*=UTF-8''${encodeURIComponent(file.name)}`,
+    'Accept-Ranges': 'bytes',
+    // Somebody's upload must never run as a page of this origin.
+    'Content-Security-Policy': "sandbox; default-src 'none'; style-src 'unsafe-inline'; img-src 'self'; media-src 'self'",
+    'X-Content-Type-Options': 'nosniff',
+  })
+  const size = file.bytes.byteLength
+  const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.get('range') ?? '')
+  if (!range) return new Response(file.bytes, { headers })
+  const start = Number(range[1])
+  const end = Math.min(range[2] ? Number(range[2]) : size - 1, size - 1)
+  if (start > end) return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${size}` } })
+  headers.set('Content-Range', `bytes ${start}-${end}/${size}`)
+  return new Response(file.bytes.slice(start, end + 1), { status: 206, headers })
+}
+
+export function isFileAddress(url: string): boolean {
+  return url.startsWith(`${FILES_ORIGIN}/`)
+}

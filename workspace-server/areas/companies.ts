@@ -1,0 +1,149 @@
+import { createHash } from 'node:crypto'
+import { Refusal } from '../core/answers.ts'
+import type { Area } from '../core/core.ts'
+import { readBody, text, texts } from '../core/request.ts'
+
+/** Stands in for the national register. No real firm has a number that begins with 1. */
+const REGISTER = [
+  { org_no: '100100101', name: 'Solbakken Bakeri', address_line: 'Storgata 4', company_slug: 'solbakken' },
+  { org_no: '100100102', name: 'Fjordfrakt Transport', address_line: 'Kaivegen 12', company_slug: 'fjordfrakt' },
+  { org_no: '100100103', name: 'Havgløtt Fisk', address_line: 'Sjøgata 1', company_slug: 'havglott' },
+  { org_no: '100100104', name: 'Lyngmo Regnskap', address_line: 'Bakkegata 22', company_slug: 'lyngmo' },
+]
+
+const TEMPLATES = [
+  {
+    template_key: 'project',
+    name: 'Prosjekt',
+    description: 'For alle som jobber med det samme',
+    kind: 'group',
+    appearance: { emoji: '📌' },
+  },
+  {
+    template_key: 'shift',
+    name: 'Vaktlag',
+    description: 'Bytt vakter og gi beskjeder',
+    kind: 'group',
+    appearance: { emoji: '🕗' },
+  },
+  {
+    template_key: 'news',
+    name: 'Nyhetskanal',
+    description: 'Bare eiere skriver, alle leser',
+    kind: 'channel',
+    appearance: { emoji: '📣' },
+  },
+]
+
+const entry = (section: 'tabs' | 'drawer', order: number, native: string, label: string, more: object = {}) => ({
+  key: `chat://${native}`,
+  label,
+  icon: native,
+  section,
+  order,
+  native,
+  ...more,
+})
+
+/** What the company's app looks like: sections, and templates for new groups. */
+const MANIFEST = {
+  version: 'local-1',
+  menu: {
+    tabs: [
+      entry('tabs', 10, 'chats', 'Meldinger', { badge: 'chat_unread' }),
+      entry('tabs', 20, 'news', 'Zuriruruz', { badge: 'news_unread' }),
+      entry('tabs', 30, 'inbox', 'Arbeid', { badge: 'mail_unread' }),
+      entry('tabs', 40, 'meet', 'Møter', { requiresCapability: 'meetings' }),
+      entry('tabs', 50, 'nuvra', 'Nuvra'),
+      entry('tabs', 60, 'admin', 'Superadmin', { requiresCapability: 'admin' }),
+    ],
+    drawer: [
+      entry('drawer', 10, 'new-message', 'Ny melding', { icon: 'compose' }),
+      entry('drawer', 20, 'saved', 'Lagrede meldinger'),
+      entry('drawer', 30, 'invite', 'Inviter en kollega'),
+      entry('drawer', 40, 'vault', 'Team-hvelv', { requiresCapability: 'vault' }),
+      entry('drawer', 50, 'notifications', 'Varsler', { icon: 'mute' }),
+      entry('drawer', 60, 'add-account', 'Legg til konto'),
+    ],
+  },
+  templates: TEMPLATES,
+  agents: [],
+  vocabulary: { version: 2, node_types: [] },
+  features: {},
+  notice_channels: [],
+  growth_channels: [],
+  report_channels: [],
+}
+const MANIFEST_TAG = `"${createHash('sha256').update(JSON.stringify(MANIFEST)).digest('hex').slice(0, 16)}"`
+
+/** Companies come to the workspace, and each tells the app how it looks there. */
+export const companiesArea: Area = {
+  routes(app, core) {
+    const { conversations, db, people } = core
+
+    app.get('/api/chat-app/manifest', c => {
+      people.requireCompany(c.var.me, c.req.query('company') ?? '')
+      c.header('ETag', MANIFEST_TAG)
+      return c.req.header('if-none-match') === MANIFEST_TAG ? c.body(null, 304) : c.json(MANIFEST)
+    })
+
+    app.post('/api/chat-app/channels', async c => {
+      const company = c.req.query('company') ?? ''
+      people.requireCompany(c.var.me, company)
+      const body = await readBody(c)
+      const template = TEMPLATES.find(({ template_key }) => template_key === body.template_key)
+      if (!template) throw new Refusal(400, 'Ukjent mal.')
+      const { id } = conversations.create(c.var.me, {
+        company,
+        kind: template.kind === 'channel' ? 'channel' : 'group',
+        members: texts(body.member_emails),
+        title: text(body.title).trim() || template.name,
+        appearance: template.appearance,
+        postingPolicy: template.template_key === 'news' ? 'owners' : 'open',
+      })
+      return c.json({ conversation: conversations.rows(c.var.me, { id })[0] })
+    })
+
+    const lookup = (value: unknown) => {
+      const orgNo = text(value)
+      if (!/^\d{9}$/.test(orgNo)) throw new Refusal(400, 'Organisasjonsnummeret må ha ni siffer.')
+      const firm = REGISTER.find(({ org_no }) => org_no === orgNo)
+      if (!firm) throw new Refusal(404, 'Fant ingen virksomhet med dette organisasjonsnummeret.')
+      return firm
+    }
+
+    app.get('/api/workspace/lookup', c => {
+      const firm = lookup(c.req.query('org_no'))
+      const exists = Boolean(people.company(firm.company_slug))
+      return c.json({
+        ...firm,
+        postal_code: '6002',
+        city: 'Ålesund',
+        exists,
+        member: exists && people.worksIn(c.var.me, firm.company_slug),
+        company_slug: exists ? firm.company_slug : null,
+      })
+    })
+
+    app.post('/api/workspace/create', async c => {
+      const { company_slug: slug, name } = lookup((await readBody(c)).org_no)
+      if (people.company(slug)) {
+        const member = people.worksIn(c.var.me, slug)
+        throw new Refusal(409, 'Firmaet er her allerede.', { code: 'company_exists', company_slug: slug, member })
+      }
+      const general = db.transaction(() => {
+        db.run(
+          'INSERT INTO companies (slug, name, company_no) SELECT ?, ?, max(company_no) + 1 FROM companies',
+          slug,
+          name,
+        )
+        db.run('INSERT INTO employees (email, company) VALUES (?, ?)', c.var.me, slug)
+        const open = (title: string) =>
+          conversations.create(c.var.me, { company: slug, kind: 'channel', members: [], title }).id
+        open('Zuriruruz')
+        return open('Generelt')
+      })
+      return c.json({ company_slug: slug, general_conversation_id: general })
+    })
+  },
+}
