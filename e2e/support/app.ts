@@ -1,0 +1,115 @@
+/** The real app, driven as a person drives it: desktop process, proxy, engine and local workspace. */
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { inject, test as base } from 'vitest'
+import { startProgram } from './programs.ts'
+
+export type Person = { name: string; email: string; password: string; phone: string; companies: string[] }
+
+export type App = {
+  page: Page
+  profile: string
+  /** What the desktop process has logged. */
+  log(): string
+  close(signal?: NodeJS.Signals): Promise<void>
+}
+
+type Fixtures = { openApp: (options?: { profile?: string }) => Promise<App> }
+
+/** `openApp` starts the app on a profile of its own. A failed test leaves pictures and logs in `e2e/failures`. */
+export const test = base.extend<Fixtures>({
+  openApp: async ({ task, onTestFailed }, use) => {
+    const apps: App[] = []
+    const folders: string[] = []
+    onTestFailed(() => Promise.all(apps.map((app, index) => keepTraces(app, `${task.name} ${index + 1}`))).then(() => {}))
+    await use(async ({ profile = newFolder(folders) } = {}) => {
+      const app = await openApp(profile)
+      apps.push(app)
+      return app
+    })
+    await Promise.all(apps.map(app => app.close()))
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true })
+  },
+})
+
+export function people(): Person[] {
+  return JSON.parse(readFileSync(join(inject('workspace'), 'people.json'), 'utf8')) as Person[]
+}
+
+/** Makes the workspace misbehave; answers how to end that. */
+export async function fault(rule: { path: string; delay?: number; cut?: boolean; status?: number; times?: number }) {
+  const { control } = JSON.parse(readFileSync(join(inject('workspace'), 'server.json'), 'utf8')) as { control: number }
+  const address = `http://127.0.0.1:${control}/faults`
+  await fetch(address, { method: 'POST', body: JSON.stringify(rule), headers: { 'content-type': 'application/json' } })
+  return () => fetch(address, { method: 'DELETE' })
+}
+
+export async function signIn(page: Page, { email, password }: Person): Promise<void> {
+  await page.getByRole('button', { name: 'Flere innloggingsmåter' }).click()
+  await page.getByRole('textbox', { name: 'E-post' }).fill(email)
+  await page.getByLabel('Passord', { exact: true }).fill(password)
+  await page.getByRole('button', { name: 'Logg inn' }).click()
+}
+
+async function openApp(profile: string): Promise<App> {
+  const port = await freePort()
+  const program = await startProgram(
+    'build/chromium.js',
+    [`--user-data-dir=${profile}`, `--remote-debugging-port=${port}`],
+    { ZELTO_WORKSPACE: inject('workspace') },
+  )
+  const browser = await connect(port, program.output)
+  const context = browser.contexts()[0]!
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'))
+  await page.locator('#root > *').first().waitFor()
+  let closed = false
+  return {
+    page,
+    profile,
+    log: () => read(join(profile, 'logs', 'zelto-chat.log')) + program.output(),
+    async close(signal) {
+      if (closed) return
+      closed = true
+      await program.stop(signal)
+    },
+  }
+}
+
+async function connect(port: number, output: () => string) {
+  const end = Date.now() + 20_000
+  for (;;) {
+    try {
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    } catch (error) {
+      if (Date.now() > end) throw new Error(`The app doesn't open:\n${output()}`, { cause: error })
+      await new Promise(done => setTimeout(done, 50))
+    }
+  }
+}
+
+async function keepTraces(app: App, name: string): Promise<void> {
+  const folder = join(import.meta.dirname, '..', 'failures')
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, name.replace(/[^\wæøå]+/gi, '-'))
+  writeFileSync(`${file}.log`, app.log())
+  await app.page.screenshot({ path: `${file}.png` }).catch((error: unknown) => console.warn('No picture:', error))
+}
+
+function newFolder(folders: string[]): string {
+  const folder = mkdtempSync(join(tmpdir(), 'zelto-profile-'))
+  folders.push(folder)
+  return folder
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  await new Promise(done => server.close(done))
+  return port
+}
+
+const read = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '')
