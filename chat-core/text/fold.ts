@@ -4,13 +4,15 @@ const LETTERS: Readonly<Record<string, string>> = {
 
 /** Makes texts comparable for a search: "Åse  Bjørnstad" and "ase bjornstad" become the same. */
 export function foldForSearch(text: string): string {
-  return text
-    .toLowerCase()
-    .replace(/[øæåðþßłđħı]/g, letter => LETTERS[letter]!)
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const lower = text.toLowerCase()
+  // Most names and addresses have nothing to fold, and a search folds thousands of them.
+  const plain = /[^ -~]/.test(lower)
+    ? lower
+        .replace(/[øæåðþßłđħı]/g, letter => LETTERS[letter]!)
+        .normalize('NFD')
+        .replace(/[\u0300-\u036f]/g, '')
+    : lower
+  return plain.replace(/\s+/g, ' ').trim()
 }
 
 /** The folded words of a text. */

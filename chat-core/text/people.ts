@@ -9,16 +9,16 @@ export function memberDisplayName(member: DirectoryMember): string {
 
 /** How well one folded word fits a member; 0 when it doesn't. */
 export function memberTokenScore(member: DirectoryMember, word: string): number {
-  const { name, nameWords, initials, local, localWords, email, companyWords } = foldMember(member)
-  const starts = (text: string) => text.startsWith(word)
-  if (name === word) return 120
-  if (starts(nameWords[0] ?? '')) return 100
-  if (nameWords.some(starts)) return 90
-  if (localWords.some(starts)) return 80
-  if ((word.length === 2 || word.length === 3) && starts(initials)) return 70
+  const { name, initials, local, email, companies } = foldMember(member)
+  const wordStart = ` ${word}`
+  if (name === wordStart) return 120
+  if (name.startsWith(wordStart)) return 100
+  if (name.includes(wordStart)) return 90
+  if (local.includes(wordStart)) return 80
+  if ((word.length === 2 || word.length === 3) && initials.startsWith(word)) return 70
   if (name.includes(word)) return 60
-  if (local.includes(word) || (/[@.]/.test(word) && email.includes(word))) return 40
-  return word.length >= 2 && companyWords.some(starts) ? 20 : 0
+  if (email.split('@', 1)[0]!.includes(word) || (/[@.]/.test(word) && email.includes(word))) return 40
+  return word.length >= 2 && companies.includes(wordStart) ? 20 : 0
 }
 
 /** Null when a word of the query doesn't fit the member at all. */
@@ -121,7 +121,7 @@ const hasName = (member: DirectoryMember) => Boolean(member.name || member.displ
 
 function scoreWords(member: DirectoryMember, words: readonly string[]): number | null {
   if (words.length === 0) return 0
-  let sum = foldMember(member).name.startsWith(words.join(' ')) ? 50 : 0
+  let sum = foldMember(member).name.startsWith(` ${words.join(' ')}`) ? 50 : 0
   for (const word of words) {
     const score = memberTokenScore(member, word)
     if (score === 0) return null
@@ -130,15 +130,8 @@ function scoreWords(member: DirectoryMember, words: readonly string[]): number |
   return sum
 }
 
-type FoldedMember = {
-  name: string
-  nameWords: string[]
-  initials: string
-  local: string
-  localWords: string[]
-  email: string
-  companyWords: string[]
-}
+/** Texts with a blank before each word, so that " ka" is found where a word begins with "ka". */
+type FoldedMember = { name: string; initials: string; local: string; email: string; companies: string }
 
 // Folding five thousand colleagues anew at every key would be felt.
 const folded = new WeakMap<DirectoryMember, FoldedMember>()
@@ -146,18 +139,14 @@ const folded = new WeakMap<DirectoryMember, FoldedMember>()
 function foldMember(member: DirectoryMember): FoldedMember {
   const known = folded.get(member)
   if (known) return known
-  const name = foldForSearch(memberDisplayName(member))
-  const nameWords = name.split(' ')
+  const name = ` ${foldForSearch(memberDisplayName(member))}`
   const email = foldForSearch(member.email)
-  const local = email.split('@')[0] ?? ''
   const fresh = {
     name,
-    nameWords,
-    initials: nameWords.map(word => word.charAt(0)).join(''),
-    local,
-    localWords: local.split(/[._-]+/),
+    initials: name.replace(/ (.?)[^ ]*/g, '$1'),
+    local: ` ${email.split('@', 1)[0]!.replace(/[._-]+/g, ' ')}`,
     email,
-    companyWords: searchWords([member.company_name, ...(member.companies ?? [])].filter(Boolean).join(' ')),
+    companies: ` ${foldForSearch([member.company_name, ...(member.companies ?? [])].join(' '))}`,
   }
   folded.set(member, fresh)
   return fresh
