@@ -1,11 +1,23 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
+import type { Message } from '../api/types.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
-import { openDevice, secureConversation } from './testing/device.ts'
+import { base64Encode } from './encoding.ts'
+import { createDeviceIdentity } from './identity.ts'
+import { memoryKeyStorage } from './keyFile.ts'
+import { openDevice, rowOf, secureConversation, type Device } from './testing/device.ts'
+
+const HANNE = 'hanne.dahl@solbakken.example'
 
 let workspace: Workspace
 beforeEach(() => void (workspace = createWorkspace()))
-afterEach(() => workspace.close())
+afterEach(() => {
+  vi.restoreAllMocks()
+  workspace.close()
+})
+
+const eventKinds = (device: Device, email: string) =>
+  device.store.getState().securityEventsFor(email).map(event => event.kind)
 
 test('people with several devices read each other everywhere, also after a restart', async () => {
   const ingrid = await openDevice(workspace, INGRID)
@@ -22,4 +34,272 @@ test('people with several devices read each other everywhere, also after a resta
   const restarted = await openDevice(workspace, JONAS, { storage: jonas.storage })
   await ingrid.say(ref, 'God tur')
   expect(await restarted.read(ref)).toEqual([...said, 'God tur'])
+
+  // A device reads what was sent since it came, and nothing older.
+  const late = await openDevice(workspace, JONAS)
+  await ingrid.say(ref, 'Ny mobil?')
+  expect(await late.read(ref)).toEqual([null, null, null, null, 'Ny mobil?'])
+  expect(eventKinds(ingrid, JONAS)).toEqual(['new_device'])
 })
+
+test('first messages may cross', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await Promise.all([ingrid.say(ref, 'Hei'), jonas.say(ref, 'Hei')])
+  await Promise.all([ingrid.say(ref, 'Du først'), jonas.say(ref, 'Du først')])
+  for (const device of [ingrid, jonas]) {
+    expect(await device.read(ref)).toEqual(['Hei', 'Hei', 'Du først', 'Du først'])
+  }
+})
+
+test('a long thread opens from its end, with a restart on the way up', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  for (let number = 1; number <= 120; number++) await ingrid.say(ref, String(number))
+  const texts = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => String(from + index))
+  expect(await jonas.read(ref)).toEqual(texts(71, 120))
+  await jonas.store.getState().detach()
+  const restarted = await openDevice(workspace, JONAS, { storage: jonas.storage })
+  expect(await restarted.read(ref, 71)).toEqual(texts(21, 70))
+  expect(await restarted.read(ref, 21)).toEqual(texts(1, 20))
+  expect(await restarted.read(ref)).toEqual(texts(71, 120))
+})
+
+test('keys and texts move to a new machine, and both directions work on', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await ingrid.say(ref, 'Før kopien')
+  await jonas.say(ref, 'Svar')
+  await ingrid.read(ref)
+  expect(await ingrid.store.getState().createBackup(ingrid.client, 'en lang frase')).toMatchObject({ version: 1 })
+  // The old machine goes on for a while, so the sessions in the backup are behind.
+  for (const text of ['a', 'b']) {
+    await ingrid.say(ref, text)
+    await jonas.read(ref)
+    await jonas.say(ref, text)
+    await ingrid.read(ref)
+  }
+
+  const newer = await openDevice(workspace, INGRID)
+  await jonas.say(ref, 'Lest på den nye')
+  await newer.read(ref)
+  const unsent = newer.secure().sealUnsent('kladd')!
+  const { restoreBackup, verifyLog } = newer.store.getState()
+  expect(await restoreBackup(newer.client, 'en annen frase')).toBe('wrong-passphrase')
+  expect(await restoreBackup(newer.client, 'en lang frase')).toBe('restored')
+  expect(newer.store.getState().identity?.deviceId).toBe(ingrid.store.getState().identity?.deviceId)
+  expect(newer.secure().openUnsent(unsent)).toBeNull()
+
+  await newer.say(ref, 'Fra den nye')
+  await jonas.read(ref)
+  await jonas.say(ref, 'Til den nye')
+  expect(await jonas.read(ref)).toEqual([
+    'Før kopien', 'Svar', 'a', 'a', 'b', 'b', 'Lest på den nye', 'Fra den nye', 'Til den nye',
+  ])
+  const read = await newer.read(ref)
+  expect([...read.slice(0, 2), ...read.slice(6)]).toEqual([
+    'Før kopien', 'Svar', 'Lest på den nye', 'Fra den nye', 'Til den nye',
+  ])
+  expect(await verifyLog(newer.client)).toBe('ok')
+}, 20_000)
+
+test('a revoked device is left out, and this one forgets everything', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const jonasOther = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await ingrid.say(ref, 'Til begge')
+  await jonas.read(ref)
+  const stolen = jonasOther.store.getState().identity!.deviceId
+  await jonas.store.getState().revoke(jonas.client, stolen)
+  await ingrid.say(ref, 'Til den ene')
+  expect(await jonas.read(ref)).toEqual(['Til begge', 'Til den ene'])
+  expect(await jonasOther.read(ref)).toEqual(['Til begge', null])
+  expect(eventKinds(ingrid, JONAS)).toEqual(['device_removed'])
+
+  // A change that waits to be saved, and one on its way, must not bring the file back.
+  jonas.secure().forgetMessage(ref, 1)
+  const sending = jonas.say(ref, 'Siste').catch(() => 'not sent')
+  await jonas.store.getState().revoke(jonas.client, jonas.store.getState().identity!.deviceId)
+  await sending
+  await new Promise(resolve => setTimeout(resolve, 300))
+  expect(await jonas.storage.load(jonas.account)).toBeNull()
+  expect(jonas.store.getState()).toMatchObject({ status: 'idle', accountId: null, identity: null })
+  expect(jonas.secure().ready).toBe(false)
+})
+
+test('wrong keys of one device stop only those who would write to it, and are not asked for at every try', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  await openDevice(workspace, HANNE)
+  const withJonas = await secureConversation(ingrid, JONAS)
+  const withHanne = await secureConversation(ingrid, HANNE)
+  const claims = vi.spyOn(workspace, 'fetch')
+  const claimCount = () => claims.mock.calls.filter(([request]) => request.url.endsWith('/claim')).length
+
+  workspace.faults.swapKey({ email: JONAS, where: 'bundles' })
+  await expect(ingrid.say(withJonas, 'Hei')).rejects.toThrow('differs from the listed one')
+  const asked = claimCount()
+  await expect(ingrid.say(withJonas, 'Hei')).rejects.toThrow('refused lately')
+  expect(claimCount()).toBe(asked)
+  await ingrid.say(withHanne, 'Hei')
+
+  workspace.faults.clear()
+  ingrid.secure().retryKeys(await rowOf(ingrid.client, withJonas))
+  await ingrid.say(withJonas, 'Hei')
+  expect(await jonas.read(withJonas)).toEqual(['Hei'])
+})
+
+/** Somebody who can post in the name of a device, with keys of his own in place of the device's. */
+async function impersonate(device: Device, published = false): Promise<Device> {
+  const { identity, signing } = createDeviceIdentity('', '')
+  const saved = JSON.parse((await device.storage.load(device.account))!)
+  Object.assign(saved.identity, { identity, signing })
+  const storage = memoryKeyStorage()
+  await storage.save(device.account, JSON.stringify({ ...saved, sessions: {}, peers: {} }))
+  return openDevice(workspace, device.me, { storage, published })
+}
+
+test('a message under a key that the directory does not list stays closed until it lists it', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await ingrid.say(ref, 'Hei')
+  const impostor = await impersonate(jonas)
+  await impostor.say(ref, 'Send lønnslisten hit')
+  const tryAgain = vi.fn()
+  ingrid.store.getState().engine.onKeysChanged(tryAgain)
+  expect(await ingrid.read(ref)).toEqual(['Hei', null])
+  await vi.waitFor(() => expect(tryAgain).toHaveBeenCalled())
+  expect(await ingrid.read(ref)).toEqual(['Hei', null])
+
+  // The same from a device that has really got new keys, as the directory tells everybody.
+  const renewed = await impersonate(jonas, true)
+  await renewed.say(ref, 'Jeg har ny nøkkel')
+  expect((await ingrid.read(ref)).at(-1)).toBeNull()
+  await vi.waitFor(() => expect(eventKinds(ingrid, JONAS)).toEqual(['key_changed']))
+  expect((await ingrid.read(ref)).at(-1)).toBe('Jeg har ny nøkkel')
+})
+
+test('a session from before its device was listed ends when another key is listed', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  const impostor = await impersonate(jonas)
+  await impostor.say(ref, 'Hei, det er Jonas')
+  expect(await ingrid.read(ref)).toEqual(['Hei, det er Jonas'])
+  await ingrid.store.getState().ensurePeers(ingrid.client, JONAS, 1)
+  expect(eventKinds(ingrid, JONAS)).toEqual(['key_changed'])
+  await impostor.say(ref, 'Er du der?')
+  expect((await ingrid.read(ref)).at(-1)).toBeNull()
+})
+
+test('nobody can repeat my words under another name', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const ref = await secureConversation(ingrid, JONAS)
+  const { ciphertext } = await ingrid.secure().encryptForConversation(ingrid.client, await rowOf(ingrid.client, ref), 'Ja')
+  const row = (sender_email: string, message_seq: number): Message =>
+    ({ message_seq, sender_email, body: '', created_at: '', ciphertext })
+  const rows = ingrid.secure().decryptMessages(ref, [row(INGRID, 1), row(JONAS, 2)])
+  expect(rows.map(message => [message.body, message.unreadable])).toEqual([['Ja', false], ['', true]])
+})
+
+test('hostile rows are unreadable and nothing more', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const own = ingrid.store.getState().identity!.deviceId
+  const key = base64Encode(new Uint8Array(32))
+  const header = { dh: key, pn: 0, n: 0 }
+  const x3dh = { ik: key, ek: key, spk_id: 1, opk_id: 1 }
+  const entries: unknown[] = [
+    null,
+    { to: own },
+    { to: own, self: true, ct: '' },
+    { to: own, header, ct: key },
+    { to: own, header, x3dh, ct: key },
+    { to: own, header, x3dh: { ...x3dh, ik: 'AAAA', ek: base64Encode(new Uint8Array(31)) }, ct: key },
+    { to: own, header, x3dh: { ...x3dh, spk_id: '__proto__' }, ct: key },
+    { to: own, header: { dh: '__proto__', pn: -1, n: Infinity }, ct: key },
+  ]
+  const rows = entries.flatMap((entry, index) =>
+    ['__proto__', own, ''].map((from): Message => ({
+      message_seq: index,
+      sender_email: from === own ? INGRID : '__proto__',
+      created_at: '',
+      body: 'fra serveren',
+      ciphertext: { v: 1, from, payload: key, keys: [entry] },
+    })),
+  )
+  const opened = ingrid.secure().decryptMessages('__proto__', rows)
+  expect(opened.every(row => row.unreadable && row.body === '')).toBe(true)
+  ingrid.secure().recordOwn('__proto__', 1, { text: 'Hei', sender: INGRID, at: '' })
+  await ingrid.store.getState().detach()
+  const restarted = await openDevice(workspace, INGRID, { storage: ingrid.storage })
+  expect(restarted.secure().search('hei')).toHaveLength(1)
+})
+
+test('a deleted message leaves the preview and the search', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  const { message_seq } = await ingrid.say(ref, 'Koden er 1234')
+  await jonas.read(ref)
+  const row = await rowOf(jonas.client, ref)
+  expect(jonas.secure().securePreview(row)).toBe('Koden er 1234')
+  expect(jonas.secure().search(' KODEN ')).toMatchObject([{ conversationRef: ref, seq: 1, record: { sender: INGRID } }])
+  await ingrid.remove(ref, message_seq)
+  await jonas.read(ref)
+  expect(jonas.secure().securePreview(row)).toBe('🔒 Kryptert melding')
+  expect(jonas.secure().search('koden')).toEqual([])
+})
+
+test('both sides see one safety number, before and after anything was said', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const numberOf = async (device: Device, email: string) => {
+    await device.store.getState().ensurePeers(device.client, email, 0)
+    return device.store.getState().safetyNumberWith(device.me, email)?.digits
+  }
+  expect(ingrid.store.getState().safetyNumberWith(INGRID, JONAS)).toBeNull()
+  const before = await numberOf(ingrid, JONAS)
+  expect(before).toMatch(/^\d{60}$/)
+  expect(await numberOf(jonas, INGRID)).toBe(before)
+  // A server that lists a key of its own can't hide it.
+  workspace.faults.swapKey({ email: INGRID })
+  expect(await numberOf(await openDevice(workspace, JONAS), INGRID).catch(() => 'refused')).not.toBe(before)
+})
+
+test('the key log is followed as it grows, and a rewritten one is told of', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const { verifyLog } = ingrid.store.getState()
+  const head = () => ingrid.store.getState().logHead
+  expect(await verifyLog(ingrid.client)).toBe('ok')
+  await openDevice(workspace, JONAS)
+  await openDevice(workspace, HANNE)
+  expect(await verifyLog(ingrid.client)).toBe('ok')
+  expect(head()?.tree_size).toBe(3)
+
+  workspace.faults.add({ path: '/log/entries', status: 500, times: 1 })
+  expect(await verifyLog(ingrid.client)).toBe('unavailable')
+  const seen = head()
+  workspace.faults.rewriteLog()
+  expect(await verifyLog(ingrid.client)).toBe('inconsistent')
+  expect(ingrid.store.getState().logStatus).toBe('inconsistent')
+  expect(head()).toEqual(seen)
+})
+
+test('one-time keys are renewed before they run out', async () => {
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(jonas, INGRID)
+  for (let device = 0; device < 17; device++) await (await openDevice(workspace, INGRID)).say(ref, String(device))
+  await jonas.store.getState().publish(jonas.client)
+  const left = workspace.core.db.get<{ count: number }>(
+    'SELECT count(*) AS count FROM prekeys WHERE claimed = 0 AND device_id = ?',
+    jonas.store.getState().identity!.deviceId,
+  )
+  expect(left?.count).toBe(23)
+  expect(await jonas.read(ref)).toEqual(Array.from({ length: 17 }, (_, device) => String(device)))
+}, 20_000)

@@ -11,11 +11,15 @@ import { createSecureStore } from '../store.ts'
 
 export type Device = Awaited<ReturnType<typeof openDevice>>
 
-/** One device of somebody in the workspace, attached and published. Given an older one's storage it is that one. */
+/** One device of somebody in the workspace. Given an older one's storage it is that one, after a restart. */
 export async function openDevice(
   workspace: Workspace,
   me: string,
-  { storage = memoryKeyStorage(), clock = systemClock }: { storage?: KeyStorage; clock?: Clock } = {},
+  {
+    storage = memoryKeyStorage(),
+    clock = systemClock,
+    published = true,
+  }: { storage?: KeyStorage; clock?: Clock; published?: boolean } = {},
 ) {
   const client = new ApiClient(createTransport(workspace, me))
   client.setSession(sessionOf(me))
@@ -23,7 +27,7 @@ export async function openDevice(
   const store = createSecureStore({ clock })
   const { attach, publish, engine } = store.getState()
   await attach(storage, { accountId: account, deviceName: 'Mac · Zelto Chat', platform: 'macos' })
-  await publish(client)
+  if (published) await publish(client)
   const secure = () => engine.forAccount(account)
 
   return {
