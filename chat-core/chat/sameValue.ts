@@ -14,11 +14,11 @@ export const sameList = (a: readonly unknown[], b: readonly unknown[]): boolean 
   a === b || (a.length === b.length && a.every((item, index) => Object.is(item, b[index])))
 
 /**
- * The next version of an object with every old value that says the same; the old object itself when all of them do.
+ * The next version of an object or a list with every old value that says the same; the old one itself when all of them do.
  * So nobody redraws for an answer without news.
  */
 export function keepSame<Value extends object>(old: Value, next: Value): Value {
-  const kept = { ...next }
+  const kept = (Array.isArray(next) ? [...next] : { ...next }) as Value
   for (const key of Object.keys(next) as (keyof Value)[]) if (sameValue(old[key], next[key])) kept[key] = old[key]
   return sameShallow(old, kept) ? old : kept
 }

@@ -4,6 +4,7 @@ import { createTransport } from '../../../workspace-server/testing/transport.ts'
 import type { Workspace } from '../../../workspace-server/workspace.ts'
 import { memorySessionStorage } from '../../api/accounts.ts'
 import type { ConversationRef, Session } from '../../api/types.ts'
+import type { KeyValueStorage } from '../../storage/namespacedStore.ts'
 import { createChatStore, type ChatStore, type ChatWorld } from '../chatStore.ts'
 
 /** The people of the example data who talk in the tests. They share a direct conversation. */
@@ -32,6 +33,16 @@ export function directWith(chat: ChatStore, email: string): ConversationRef {
     one.kind === 'direct' && !one.mode && one.participants?.some(member => member.member_email === email))
   if (!row) throw new Error(`no direct conversation with ${email}`)
   return row.conversation_id
+}
+
+/** A page database that outlives the clients of a test. */
+export function memoryDatabase(): KeyValueStorage {
+  const entries = new Map<string, string>()
+  return {
+    get: async key => entries.get(key) ?? null,
+    set: async (key, value) => void entries.set(key, value),
+    remove: async key => void entries.delete(key),
+  }
 }
 
 export const bodies = (chat: ChatStore) => chat.getState().thread?.messages.map(message => message.body) ?? []
