@@ -36,8 +36,10 @@ export function DesktopApp() {
 function createStores(): Stores {
   const notices = createNoticeStore()
   const secure = createSecureStore()
-  const cache = createChatCache(openCacheDatabase())
-  const chat = createChatStore({ notices, cache, secure: secure.getState().engine })
+  const { engine } = secure.getState()
+  // The cache needs the keys too: unsent texts of secure conversations are written sealed or not at all.
+  const cache = createChatCache(openCacheDatabase(), { secure: engine })
+  const chat = createChatStore({ notices, cache, secure: engine })
   const composer = createComposerStore(chat)
   return { chat, composer, notices, secure, messageActions: createMessageActions(chat, { composer, notices }) }
 }
