@@ -2,6 +2,7 @@ import { afterAll, expect, test } from 'vitest'
 import { createSignInTransport } from '../../workspace-server/testing/transport.ts'
 import { createWorkspace } from '../../workspace-server/workspace.ts'
 import { normalizeSavedSession } from './accounts.ts'
+import { ApiClient } from './client.ts'
 import { mergeCookieText, readSetCookies } from './cookies.ts'
 import { normalizePhone } from './phone.ts'
 import {
@@ -13,6 +14,7 @@ import {
   smsErrorText,
   type SignInContext,
 } from './signIn.ts'
+import { getInbox } from './teamChat.ts'
 
 const workspace = createWorkspace()
 afterAll(() => workspace.close())
@@ -34,6 +36,28 @@ test('a password signs in, and a wrong one does not', async () => {
   expect(session).toMatchObject({ baseUrl: page.baseUrl, me: kari.email, company: '' })
   expect(await sessionEmailOrNull(page)).toBe(kari.email)
   expect(await refreshAppLogin(page, session.cookie)).toEqual({ kind: 'alive' })
+})
+
+test('a login that lapsed is repaired, and one that was revoked is not', async () => {
+  const page = newPage()
+  const session = await signInWithPassword(page, kari.email, kari.password)
+  const client = new ApiClient(page.fetcher)
+  client.setSession(session)
+  const refusals: string[] = []
+  client.setUnauthorizedHandler(({ reason }) => refusals.push(reason))
+  await getInbox(client)
+
+  workspace.core.sessions.end(kari.email, 'expired')
+  await expect(getInbox(client)).rejects.toMatchObject({ status: 401 })
+  const repaired = await refreshAppLogin(page, session.cookie)
+  if (repaired.kind !== 'repaired') throw new Error(`the refresh answered ${repaired.kind}`)
+  client.setSession({ ...session, cookie: repaired.cookie })
+  await getInbox(client)
+
+  workspace.core.sessions.end(kari.email, 'revoked')
+  await expect(getInbox(client)).rejects.toMatchObject({ status: 401 })
+  expect(await refreshAppLogin(page, repaired.cookie)).toEqual({ kind: 'revoked' })
+  expect(refusals).toEqual(['expired', 'revoked'])
 })
 
 test('a code in an SMS signs in, once', async () => {
