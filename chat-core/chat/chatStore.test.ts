@@ -1,32 +1,55 @@
-import { afterEach, expect, test } from 'vitest'
-import { createWorkspace } from '../../workspace-server/workspace.ts'
-import { bodies, directWith, eventually, INGRID, JONAS, signIn } from './testing/client.ts'
+import { expect, test } from 'vitest'
+import { createChatCache } from '../storage/chatCache.ts'
+import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, useWorkspace } from './testing/client.ts'
 
-const opened: { close(): void }[] = []
-afterEach(() => opened.splice(0).reverse().forEach(one => one.close()))
+const office = useWorkspace()
 
-function open() {
-  const workspace = createWorkspace()
-  opened.push(workspace)
-  const client = async (...[email, world]: [string, Parameters<typeof signIn>[2]?]) => {
-    const chat = await signIn(workspace, email, world)
-    opened.push({ close: () => chat.getState().close() })
-    return chat
-  }
-  return { workspace, client }
-}
-
-test('two people chat live', async () => {
-  const { client } = open()
-  const [ingrid, jonas] = await Promise.all([client(INGRID), client(JONAS)])
+test('two people chat live, with typing, read marks, edits and deletions', async () => {
+  const [ingrid, jonas] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS)])
   const ref = directWith(ingrid, JONAS)
-  await ingrid.getState().openConversation(ref)
-  await jonas.getState().openConversation(ref)
-  await eventually(() => expect(jonas.getState().connected).toBe(true))
+  await Promise.all([ingrid, jonas].map(chat => chat.getState().openConversation(ref)))
+  await eventually(() => expect(jonas.getState().connected && ingrid.getState().connected).toBe(true))
 
+  await jonas.getState().notifyTyping()
+  await eventually(() => expect(ingrid.getState().thread!.typing).toEqual([{ member_email: JONAS }]))
   await ingrid.getState().send('Hei Jonas')
   await eventually(() => expect(bodies(jonas).at(-1)).toBe('Hei Jonas'))
-  await jonas.getState().send('Hei Ingrid')
-  await eventually(() => expect(bodies(ingrid).slice(-2)).toEqual(['Hei Jonas', 'Hei Ingrid']))
-  expect(ingrid.getState().pending).toEqual([])
+
+  const { message_seq: seq } = jonas.getState().thread!.messages.at(-1)!
+  await jonas.getState().markRead(seq)
+  await eventually(() =>
+    expect(ingrid.getState().thread!.readState).toContainEqual(expect.objectContaining({ member_email: JONAS, last_read_seq: seq })))
+  await ingrid.getState().deleteMessage(seq)
+  await eventually(() => expect(jonas.getState().thread!.messages.at(-1)).toMatchObject({ deleted: true, body: '' }))
+})
+
+test('without a network the app starts with its companies, rows and newest messages', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const first = await office.signIn(INGRID, { cache })
+  const ref = directWith(first, JONAS)
+  await first.getState().openConversation(ref)
+  const { companies } = first.getState()
+  first.getState().closeConversation()
+  await eventually(async () => expect(await cache.loadThreadCache(first.getState().session, ref)).not.toBeNull())
+  first.getState().close()
+
+  const wire = createWire(office.workspace, INGRID)
+  wire.isDown = true
+  const second = await office.signIn(INGRID, { cache, fetch: wire.fetch })
+  await second.getState().openConversation(ref)
+  expect(second.getState()).toMatchObject({ companies, stale: true, offline: true, error: null })
+  expect(bodies(second)).toEqual(bodies(second).filter(Boolean))
+  expect(bodies(second).length).toBeGreaterThan(3)
+})
+
+test('an answer without news changes nothing that a screen draws', async () => {
+  const ingrid = await office.signIn(INGRID)
+  await ingrid.getState().openConversation(directWith(ingrid, JONAS))
+  const { refreshConversations, refreshInbox, refreshThread } = ingrid.getState()
+  const poll = () => Promise.all([refreshConversations(), refreshInbox(), refreshThread()])
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  await poll()
+  const before = ingrid.getState()
+  await poll()
+  expect(ingrid.getState()).toBe(before)
 })

@@ -75,7 +75,7 @@ export function createOutbox(
           change(clientToken, { conversationId: moved })
           void flushOutbox()
         } else if (!(error instanceof ZeltoHttpError)) {
-          console.warn('outbox: held back a conversation', error)
+          console.warn('outbox: a conversation has to wait:', error instanceof Error ? error.message : error)
           held.add(entry.conversationId)
         } else if (isPermanentSendFailure(error)) {
           change(clientToken, { failed: true })

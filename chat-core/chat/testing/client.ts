@@ -1,8 +1,10 @@
-import { vi } from 'vitest'
+import { afterEach, beforeEach, vi } from 'vitest'
 import { ENVIRONMENTS } from '../../../common/settings.ts'
 import { createTransport } from '../../../workspace-server/testing/transport.ts'
-import type { Workspace } from '../../../workspace-server/workspace.ts'
+import { createWorkspace, type Workspace } from '../../../workspace-server/workspace.ts'
 import { memorySessionStorage } from '../../api/accounts.ts'
+import { parseRef } from '../../api/refs.ts'
+import type { Transport } from '../../api/transport.ts'
 import type { ConversationRef, Session } from '../../api/types.ts'
 import type { KeyValueStorage } from '../../storage/namespacedStore.ts'
 import { createChatStore, type ChatStore, type ChatWorld } from '../chatStore.ts'
@@ -33,6 +35,52 @@ export function directWith(chat: ChatStore, email: string): ConversationRef {
     one.kind === 'direct' && !one.mode && one.participants?.some(member => member.member_email === email))
   if (!row) throw new Error(`no direct conversation with ${email}`)
   return row.conversation_id
+}
+
+/** The network of one client: it can be pulled out, and it tells what went through it. */
+export function createWire(workspace: Workspace, email: string) {
+  const transport = createTransport(workspace, email)
+  const wire = {
+    isDown: false,
+    /** Method and path of every call. */
+    calls: [] as string[],
+    fetch: (async (url, init) => {
+      wire.calls.push(`${init.method} ${new URL(url).pathname}`)
+      if (wire.isDown) throw new TypeError('fetch failed')
+      return transport(url, init)
+    }) satisfies Transport as Transport,
+    count: (call: string) => wire.calls.filter(one => one.includes(call)).length,
+  }
+  return wire
+}
+
+/** A fresh workspace for each test of a file, and clients that end with it. */
+export function useWorkspace() {
+  let workspace: Workspace
+  const clients = new Set<ChatStore>()
+  beforeEach(() => {
+    workspace = createWorkspace()
+  })
+  afterEach(() => {
+    for (const chat of clients) chat.getState().close()
+    clients.clear()
+    workspace.close()
+  })
+  return {
+    get workspace() {
+      return workspace
+    },
+    async signIn(email: string, world: ChatWorld = {}): Promise<ChatStore> {
+      const chat = await signIn(workspace, email, world)
+      clients.add(chat)
+      return chat
+    },
+    /** Somebody writes without a client of their own. */
+    write(email: string, ref: ConversationRef, ...texts: string[]): void {
+      const { company, id } = parseRef(ref)
+      for (const body of texts) workspace.core.messages.post(email, company, id, { body })
+    },
+  }
 }
 
 /** A page database that outlives the clients of a test. */

@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import { createChatCache } from '../storage/chatCache.ts'
+import type { ChatStore } from './chatStore.ts'
+import { findRow } from './rows.ts'
+import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, useWorkspace } from './testing/client.ts'
+import { fastClock } from './testing/clock.ts'
+
+const office = useWorkspace()
+const MARTE = 'marte.lien@solbakken.example'
+
+const texts = (count: number, name = 'nr') => Array.from({ length: count }, (_, index) => `${name} ${index + 1}`)
+
+/** No message is missing between the first and the last one. */
+function expectNoGap(chat: ChatStore): void {
+  const numbers = chat.getState().thread!.messages.map(message => message.message_seq)
+  expect(numbers).toEqual(numbers.map((_, index) => numbers[0]! + index))
+}
+
+test('after a long absence the new messages join the old ones without a gap', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, { fetch: wire.fetch })
+  const ref = directWith(ingrid, JONAS)
+  await ingrid.getState().openConversation(ref)
+  const before = bodies(ingrid)
+  ingrid.getState().stopRealtime()
+
+  office.write(JONAS, ref, ...texts(120))
+  await ingrid.getState().refreshThread()
+  expect(bodies(ingrid)).toEqual([...before, ...texts(120)])
+
+  // After a very long one only the newest stay, unless somebody reads further up.
+  office.write(JONAS, ref, ...texts(300, 'senere'))
+  await ingrid.getState().refreshThread()
+  expectNoGap(ingrid)
+  expect(bodies(ingrid)).toHaveLength(200)
+  expect(ingrid.getState().thread!.hasMore).toBe(true)
+  ingrid.getState().setAtEnd(false)
+  office.write(JONAS, ref, ...texts(400, 'sist'))
+  await ingrid.getState().refreshThread()
+  expectNoGap(ingrid)
+  expect(bodies(ingrid)).toHaveLength(600)
+})
+
+test('cached messages are brought up to date when a conversation opens', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const ingrid = await office.signIn(INGRID, { cache })
+  const ref = directWith(ingrid, JONAS)
+  await ingrid.getState().openConversation(ref)
+  const { message_seq: seq } = ingrid.getState().thread!.messages[0]!
+  ingrid.getState().closeConversation()
+
+  const { core } = office.workspace
+  core.messages.remove(core.conversations.seat(INGRID, 'direct', ref.split(':')[1]!), seq)
+  office.write(JONAS, ref, ...texts(60))
+  await ingrid.getState().openConversation(ref)
+  expectNoGap(ingrid)
+  expect(ingrid.getState().thread!.messages[0]).toMatchObject({ message_seq: seq, deleted: true })
+})
+
+test('only the latest press opens a conversation', async () => {
+  const ingrid = await office.signIn(INGRID)
+  const [slow, quick] = [directWith(ingrid, JONAS), directWith(ingrid, MARTE)]
+  ingrid.setState(state => ({ conversations: state.conversations.filter(row => row.conversation_id !== slow) }))
+  office.workspace.faults.add({ path: slow.split(':')[1]!, delay: 30, times: 1 })
+  const first = ingrid.getState().openConversation(slow)
+  await ingrid.getState().openConversation(quick)
+  await first
+  expect(ingrid.getState()).toMatchObject({ activeId: quick, error: null })
+})
+
+test.each([
+  ['nowhere:1', {}, 'Selskapet er ikke tilgjengelig.'],
+  ['solbakken:unknown', {}, 'Samtalen finnes ikke, eller du har ikke tilgang.'],
+  ['solbakken:unknown', { status: 503 }, 'Kunne ikke åpne samtalen.'],
+  ['two', {}, 'Velg selskap for å åpne samtalen.'],
+])('opening %s with %o says why it fails', async (ref, fault, text) => {
+  const ingrid = await office.signIn(INGRID)
+  ingrid.setState({ conversations: [{ conversation_id: 'solbakken:two' }, { conversation_id: 'direct:two' }] })
+  if ('status' in fault) office.workspace.faults.add({ path: '/unknown', ...fault })
+  await ingrid.getState().openConversation(ref)
+  expect(ingrid.getState()).toMatchObject({ error: text, activeId: null })
+})
+
+test('an edit or a reaction replaces its own message alone, however many are loaded', async () => {
+  const ingrid = await office.signIn(INGRID)
+  const ref = directWith(ingrid, JONAS)
+  office.write(JONAS, ref, ...texts(620))
+  await ingrid.getState().openConversation(ref)
+  ingrid.getState().setAtEnd(false)
+  while (ingrid.getState().thread!.hasMore) await ingrid.getState().loadOlder()
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  const before = ingrid.getState().thread!.messages
+  const target = before[300]!
+
+  const { core } = office.workspace
+  core.messages.react(core.conversations.seat(JONAS, 'direct', ref.split(':')[1]!), target.message_seq, '👍', true)
+  office.write(JONAS, ref, 'ny')
+  await eventually(() => expect(bodies(ingrid).at(-1)).toBe('ny'))
+  const { messages } = ingrid.getState().thread!
+  expect(messages).toHaveLength(before.length + 1)
+  expect(before.filter((message, index) => message !== messages[index])).toEqual([target])
+})
+
+test('a stream that was cut goes on where it stopped', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, { clock: fastClock(), fetch: wire.fetch })
+  const ref = directWith(ingrid, JONAS)
+  await ingrid.getState().openConversation(ref)
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  office.write(JONAS, ref, 'før')
+  await eventually(() => expect(bodies(ingrid).at(-1)).toBe('før'))
+
+  wire.isDown = true
+  office.workspace.faults.add({ path: '/events', cut: true, times: 1 })
+  await eventually(() => expect(ingrid.getState().connected).toBe(false))
+  office.write(JONAS, ref, ...texts(3))
+  const pages = wire.count('/messages')
+  wire.isDown = false
+  await eventually(() => expect(bodies(ingrid).slice(-3)).toEqual(texts(3)))
+  expect(wire.count('/messages')).toBe(pages)
+})
+
+test('a read mark that is confirmed late takes nothing back', async () => {
+  const ingrid = await office.signIn(INGRID, { clock: fastClock() })
+  const ref = directWith(ingrid, JONAS)
+  office.write(JONAS, ref, ...texts(10))
+  await Promise.all([ingrid.getState().openConversation(ref), ingrid.getState().refreshInbox()])
+  const last = ingrid.getState().thread!.messages.at(-1)!.message_seq
+  const { unread_count: unread } = findRow(ingrid.getState().conversations, ref)!
+  const total = ingrid.getState().unreadTotal
+
+  office.workspace.faults.add({ path: '/read', status: 503, times: 1 })
+  await Promise.all([ingrid.getState().markRead(last - 4), ingrid.getState().markRead(last)])
+  expect(findRow(ingrid.getState().conversations, ref)).toMatchObject({ last_read_seq: last, unread_count: 0 })
+  await eventually(() => expect(ingrid.getState().unreadTotal).toBe(total - unread!))
+  expect(ingrid.getState().thread!.lastReadSeq).toBe(last)
+})
+
+test('two quick presses on a person create one conversation', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, { fetch: wire.fetch })
+  const silje = 'silje.moen@solbakken.example'
+  await Promise.all([ingrid.getState().startDirect(silje), ingrid.getState().startDirect(silje.toUpperCase())])
+  expect(ingrid.getState().activeId).toBe(directWith(ingrid, silje))
+  expect(wire.calls.filter(call => call === 'POST /api/team-chat/conversations')).toHaveLength(1)
+  await expect(ingrid.getState().startDirect('nobody@nowhere.example')).rejects.toThrow()
+  expect(ingrid.getState().error).toBe('Personen kan ikke nås herfra.')
+})
