@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { createChatCache } from '../storage/chatCache.ts'
-import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, useWorkspace } from './testing/client.ts'
+import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, withWorkspace } from './testing/client.ts'
 
-const office = useWorkspace()
+const office = withWorkspace()
 
 test('two people chat live, with typing, read marks, edits and deletions', async () => {
   const [ingrid, jonas] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS)])

@@ -53,7 +53,7 @@ export function createEvents(
   const refreshThread = debounce(core, THREAD_PAUSE_MS, () => thread.actions.refreshThread())
 
   function startRealtime(): void {
-    stopRealtime()
+    disconnect()
     const { activeId: ref, client } = get()
     const company = (ref && parseRef(ref).company) || client.company
     if (!company) return
@@ -77,13 +77,17 @@ export function createEvents(
   }
 
   function stopRealtime(): void {
+    disconnect()
+    for (const refresh of [refreshLists, refreshInbox, refreshThread]) refresh.cancel()
+  }
+
+  /** What the stream has told counts as known, so it is taken in, and the refreshes that it led to still come. */
+  function disconnect(): void {
     stopStream?.()
     stopStream = null
-    // Their position counts as reached, so they may not get lost.
     if (frame !== null) takeWaiting()
     clock.clearTimeout(frame)
     frame = null
-    for (const refresh of [refreshLists, refreshInbox, refreshThread]) refresh.cancel()
     set({ connected: false })
   }
 

@@ -3,10 +3,10 @@ import { isSecureEnvelope } from '../secure/envelope.ts'
 import { withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import type { ChatStore } from './chatStore.ts'
-import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, useWorkspace } from './testing/client.ts'
+import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, withWorkspace } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
 
-const office = useWorkspace()
+const office = withWorkspace()
 const POST = 'POST /api/team-chat/conversations'
 const waiting = (chat: ChatStore) => chat.getState().pending.map(entry => entry.body)
 

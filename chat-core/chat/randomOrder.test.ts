@@ -41,11 +41,13 @@ test('whatever the network does, two clients end with the same thread, each mess
     const chat = people[writer]!
     const { activeId, send, react, refreshThread, closeConversation, openConversation, thread } = chat.getState()
     if (random() < 0.3) workspace.faults.add(pick(mishaps)())
+    const choice = random()
     if (!activeId) await openConversation(ref)
-    else if (random() < 0.03) closeConversation()
-    else if (random() < 0.1) void refreshThread()
-    else if (random() < 0.1 && thread?.messages.length) void react(pick(thread.messages).message_seq, '👍')
-    else {
+    else if (choice < 0.03) closeConversation()
+    else if (choice < 0.1) void refreshThread()
+    else if (choice < 0.2 && thread?.messages.length) {
+      void react(pick(thread.messages).message_seq, '👍')
+    } else {
       const text = `${writer}:${written[writer]!.length}`
       written[writer]!.push(text)
       void send(text)

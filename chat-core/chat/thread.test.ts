@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { createChatCache } from '../storage/chatCache.ts'
 import type { ChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
-import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, useWorkspace } from './testing/client.ts'
+import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, withWorkspace } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
 
-const office = useWorkspace()
+const office = withWorkspace()
 const MARTE = 'marte.lien@solbakken.example'
 
 const texts = (count: number, name = 'nr') => Array.from({ length: count }, (_, index) => `${name} ${index + 1}`)

@@ -55,7 +55,7 @@ export function createWire(workspace: Workspace, email: string) {
 }
 
 /** A fresh workspace for each test of a file, and clients that end with it. */
-export function useWorkspace() {
+export function withWorkspace() {
   let workspace: Workspace
   const clients = new Set<ChatStore>()
   beforeEach(() => {
