@@ -72,10 +72,10 @@ export function createThread(
       if (!isLatest()) return
     }
 
-    leave()
-    drafts.open(ref)
-    // Opening the open conversation again keeps its messages on the screen.
+    // Opening the open conversation again keeps everything on the screen.
     if (get().thread?.conversationId !== ref) {
+      leave()
+      drafts.open(ref)
       readBackTo = Infinity
       isAtEnd = true
       set({ activeId: ref, replyTo: null, thread: emptyThread(ref) })

@@ -22,10 +22,15 @@ export const sessionOf = (me: string): Session => ({
 })
 
 /** A client of its own for somebody in the workspace, signed in and up to date. */
-export async function signIn(workspace: Workspace, me: string, world: ChatWorld = {}): Promise<ChatStore> {
+export async function signIn(
+  workspace: Workspace,
+  me: string,
+  world: ChatWorld = {},
+  session = sessionOf(me),
+): Promise<ChatStore> {
   const chat = createChatStore({ fetch: createTransport(workspace, me), ...world })
   await chat.getState().attach(memorySessionStorage())
-  await chat.getState().adoptSession(sessionOf(me))
+  await chat.getState().adoptSession(session)
   return chat
 }
 
@@ -70,8 +75,8 @@ export function withWorkspace() {
     get workspace() {
       return workspace
     },
-    async signIn(email: string, world: ChatWorld = {}): Promise<ChatStore> {
-      const chat = await signIn(workspace, email, world)
+    async signIn(email: string, world: ChatWorld = {}, session?: Session): Promise<ChatStore> {
+      const chat = await signIn(workspace, email, world, session)
       clients.add(chat)
       return chat
     },

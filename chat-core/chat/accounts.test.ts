@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest'
+import { createSignInTransport } from '../../workspace-server/testing/transport.ts'
+import { memorySessionStorage } from '../api/accounts.ts'
+import type { SavedSession, SessionStorage } from '../api/types.ts'
+import { createChatCache } from '../storage/chatCache.ts'
+import { createChatStore, type ChatStore } from './chatStore.ts'
+import { createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, sessionOf, withWorkspace } from './testing/client.ts'
+
+const office = withWorkspace()
+const people = (chat: ChatStore) => chat.getState().accounts.map(account => account.me)
+const saved = async (chat: ChatStore) => (await chat.getState().storage!.load()) as SavedSession | null
+
+/** Both are signed in, each with a cookie of their own, and Ingrid's account is open. */
+async function signInBoth() {
+  const { workspace } = office
+  const session = (me: string) => ({ ...sessionOf(me), cookie: workspace.signIn(me) })
+  const cache = createChatCache(memoryDatabase())
+  const chat = await office.signIn(JONAS, { cache, fetch: createSignInTransport(workspace) }, session(JONAS))
+  await chat.getState().adoptSession(session(INGRID))
+  return { chat, cache, session }
+}
+
+test('each account has its own rows, and signing in again takes its old place', async () => {
+  const { chat, session } = await signInBoth()
+  expect(people(chat)).toEqual([JONAS, INGRID])
+  const { conversations } = chat.getState()
+  await chat.getState().switchAccount(0)
+  expect(chat.getState()).toMatchObject({ me: JONAS, activeAccount: 0 })
+  expect(chat.getState().conversations).not.toEqual(conversations)
+  await chat.getState().adoptSession(session(INGRID))
+  expect(people(chat)).toEqual([JONAS, INGRID])
+  await chat.getState().refreshAccountBadges()
+  expect(chat.getState().accountUnread.every(count => count > 0)).toBe(true)
+
+  await chat.getState().signOut()
+  expect(chat.getState()).toMatchObject({ me: JONAS, status: 'ready' })
+  await chat.getState().signOut()
+  expect(chat.getState()).toMatchObject({ session: null, status: 'signed-out', conversations: [] })
+  expect(await saved(chat)).toBeNull()
+})
+
+test('a switch that can\'t be saved changes nothing and says why', async () => {
+  const { chat } = await signInBoth()
+  const storage = chat.getState().storage!
+  const full: SessionStorage = { ...storage, save: () => Promise.reject(new Error('Ikke lagret.')) }
+  chat.setState({ storage: full })
+  await expect(chat.getState().switchAccount(0)).rejects.toThrow('Ikke lagret.')
+  expect(chat.getState()).toMatchObject({ me: INGRID, activeAccount: 1, error: 'Ikke lagret.' })
+  expect((await saved(chat))!.active).toBe(1)
+})
+
+test('a lapsed login is repaired once, and the accounts file keeps the new cookie', async () => {
+  const { chat } = await signInBoth()
+  const { cookie } = chat.getState().session!
+  office.workspace.core.sessions.end(INGRID, 'expired')
+  await Promise.all([chat.getState().refreshConversations(), chat.getState().refreshInbox()])
+  await eventually(() => expect(chat.getState().session!.cookie).not.toBe(cookie))
+  await chat.getState().selectCompany('fjordfrakt')
+  await chat.getState().refreshConversations()
+  expect(chat.getState()).toMatchObject({ me: INGRID, error: null, company: 'fjordfrakt' })
+  expect((await saved(chat))!.accounts[1]).toMatchObject({
+    cookie: chat.getState().session!.cookie,
+    company: 'fjordfrakt',
+  })
+})
+
+test.each([
+  ['expired', 1],
+  ['revoked', 0],
+])('an %s login ends its own account alone, also after a switch', async (reason, keptMessages) => {
+  const { chat, cache } = await signInBoth()
+  const { session } = chat.getState()
+  await chat.getState().openConversation(directWith(chat, JONAS))
+  const { faults } = office.workspace
+  faults.add({ path: '/messages', method: 'POST', status: 503 })
+  await chat.getState().send('ikke sendt ennå')
+  faults.add({ path: '/api/app-login/refresh', delay: 40, status: 401, body: { reason }, times: 1 })
+  const recovery = chat.getState().recoverSession({ path: '', reason: '' })
+  await chat.getState().switchAccount(0)
+  await recovery
+  expect(people(chat)).toEqual([JONAS])
+  expect(chat.getState()).toMatchObject({ me: JONAS, activeAccount: 0, status: 'ready' })
+  expect(chat.getState().conversations.length).toBeGreaterThan(0)
+  expect(await cache.loadOutbox(session)).toHaveLength(keptMessages)
+})
+
+test('several refusals of a revoked account sign only that one out', async () => {
+  const { chat } = await signInBoth()
+  office.workspace.core.sessions.end(INGRID, 'revoked')
+  const { refreshInbox, refreshCompanies, refreshConversations } = chat.getState()
+  await Promise.all([refreshInbox(), refreshCompanies(), refreshConversations()])
+  await eventually(() => expect(chat.getState()).toMatchObject({ me: JONAS, status: 'ready' }))
+  expect(people(chat)).toEqual([JONAS])
+})
+
+test('without saved accounts nothing is asked of the server', async () => {
+  const wire = createWire(office.workspace, JONAS)
+  const chat = createChatStore({ fetch: wire.fetch })
+  await chat.getState().attach(memorySessionStorage())
+  expect(chat.getState().status).toBe('signed-out')
+  expect(wire.calls).toEqual([])
+})

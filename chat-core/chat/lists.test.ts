@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import type { Conversation } from '../api/types.ts'
+import type { ChatStore } from './chatStore.ts'
+import { findRow } from './rows.ts'
+import { createWire, directWith, eventually, INGRID, JONAS, withWorkspace } from './testing/client.ts'
+import { fastClock } from './testing/clock.ts'
+
+const office = withWorkspace()
+const refs = (chat: ChatStore) => chat.getState().conversations.map(row => row.conversation_id).sort()
+const companyOf = (ref: string) => ref.split(':')[0]!
+const DRAFT = 'PUT /api/team-chat/conversations'
+
+test('a company that fails keeps its rows, one that is closed to me loses them', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  let refused: { company: string; status: number } | null = null
+  const ingrid = await office.signIn(INGRID, {
+    fetch: async (url, init) =>
+      refused && url.includes(`/conversations?company=${refused.company}`)
+        ? Response.json({ error: 'Nei' }, { status: refused.status })
+        : wire.fetch(url, init),
+  })
+  const all = refs(ingrid)
+  expect(new Set(all.map(companyOf))).toEqual(new Set(['direct', 'solbakken', 'fjordfrakt']))
+  refused = { company: 'solbakken', status: 500 }
+  await ingrid.getState().refreshConversations()
+  expect(refs(ingrid)).toEqual(all)
+  refused = { company: 'solbakken', status: 403 }
+  await ingrid.getState().refreshConversations()
+  expect(refs(ingrid)).toEqual(all.filter(ref => companyOf(ref) !== 'solbakken'))
+})
+
+test('what happens while a list is on its way is newer than the list', async () => {
+  const ingrid = await office.signIn(INGRID)
+  const ref = directWith(ingrid, JONAS)
+  const old = findRow(ingrid.getState().conversations, ref)!
+  const listWhile = async (change: (rows: Conversation[]) => Conversation[], more = {}) => {
+    office.workspace.faults.add({ path: '/team-chat/conversations', delay: 20, times: 3 })
+    const listing = ingrid.getState().refreshConversations()
+    ingrid.setState(state => ({ conversations: change(state.conversations), ...more }))
+    await listing
+  }
+  await listWhile(rows => rows.map(row => (row === old ? { ...row, unread_count: 0, last_read_seq: 99 } : row)))
+  expect(findRow(ingrid.getState().conversations, ref)).toMatchObject({ unread_count: 0, last_read_seq: 99 })
+  // Left, and created, in the meantime.
+  await listWhile(rows => [...rows.filter(row => row.conversation_id !== ref), { conversation_id: 'direct:new' }])
+  expect([findRow(ingrid.getState().conversations, ref), refs(ingrid).includes('direct:new')]).toEqual([undefined, true])
+  // Moved to another company: the whole answer is from before.
+  const moved: Conversation[] = [{ conversation_id: 'fjordfrakt:moved' }]
+  await listWhile(() => moved, { conversationRevision: 1 })
+  expect(ingrid.getState().conversations).toBe(moved)
+})
+
+test('while the server wants peace the polls stay away', async () => {
+  const clock = fastClock(1000)
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, { clock, fetch: wire.fetch })
+  const limit = (seconds: string) => ({ path: '/inbox', status: 429, headers: { 'retry-after': seconds }, times: 1 })
+  office.workspace.faults.add(limit('300'))
+  await ingrid.getState().refreshInbox()
+  const { calls } = wire
+  const before = calls.length
+  const { refreshConversations, refreshInbox, refreshConversationRow } = ingrid.getState()
+  await Promise.all([refreshConversations(), refreshInbox(), refreshConversationRow(directWith(ingrid, JONAS))])
+  expect(calls).toHaveLength(before)
+  await eventually(async () => {
+    await refreshInbox()
+    expect(calls.length).toBeGreaterThan(before)
+  })
+})
+
+test('flags show at once, and a refusal takes them back', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, { fetch: wire.fetch })
+  const ref = directWith(ingrid, JONAS)
+  const row = () => findRow(ingrid.getState().conversations, ref)!
+  const pinning = ingrid.getState().setFlags(ref, { pinned: true })
+  expect(row().pinned).toBe(true)
+  await pinning
+  wire.isDown = true
+  await expect(ingrid.getState().setFlags(ref, { pinned: false })).rejects.toThrow()
+  expect(row().pinned).toBe(true)
+})
+
+test('a draft belongs to who writes it: no old answer of the server takes its place', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, { clock: fastClock(20), fetch: wire.fetch })
+  const ref = directWith(ingrid, JONAS)
+  const draftOf = () => findRow(ingrid.getState().conversations, ref)!.draft?.text
+  const field = () => ingrid.getState().drafts.getState().texts[ref]
+  await ingrid.getState().openConversation(ref)
+  expect(field()).toBe('')
+
+  const { conversations } = ingrid.getState()
+  ingrid.getState().saveDraft(ref, 'Hei du ')
+  expect(ingrid.getState().conversations).toBe(conversations)
+  ingrid.getState().closeConversation()
+  await ingrid.getState().refreshConversations()
+  expect([draftOf(), field()]).toEqual(['Hei du', 'Hei du '])
+  await eventually(() => expect(wire.count(DRAFT)).toBe(1))
+  await ingrid.getState().openConversation(ref)
+  expect(field()).toBe('Hei du')
+
+  // Sent: the field is emptied, and the list may not bring the text back.
+  ingrid.getState().saveDraft(ref, '')
+  await ingrid.getState().refreshConversations()
+  expect(draftOf()).toBeUndefined()
+  await eventually(() => expect(wire.count(DRAFT)).toBe(2))
+  await ingrid.getState().refreshConversations()
+  expect(draftOf()).toBeUndefined()
+})
+
+test('a draft of a secure conversation stays here, and none reaches another account', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, { clock: fastClock(), fetch: wire.fetch })
+  const secret = ingrid.getState().conversations.find(row => row.mode === 'secure')!.conversation_id
+  ingrid.getState().saveDraft(secret, 'Lønn')
+  await eventually(() => expect(findRow(ingrid.getState().conversations, secret)!.draft).toEqual({ text: 'Lønn' }))
+  await ingrid.getState().refreshConversations()
+  expect(findRow(ingrid.getState().conversations, secret)!.draft).toEqual({ text: 'Lønn' })
+
+  ingrid.getState().saveDraft(directWith(ingrid, JONAS), 'Ikke for Jonas')
+  await ingrid.getState().adoptSession({ ...ingrid.getState().session!, me: JONAS })
+  await new Promise(resolve => setTimeout(resolve, 20))
+  expect(wire.count(DRAFT)).toBe(0)
+})
