@@ -11,21 +11,19 @@ import { createControl } from './control.ts'
 import { ConnectionCut } from './core/faults.ts'
 import { createWorkspace } from './workspace.ts'
 
-const { values } = parseArgs({
-  options: { data: { type: 'string', default: '.local/workspace' }, port: { type: 'string', default: '0' } },
-})
-const data = resolve(values.data)
-const serverFile = join(data, 'server.json')
-
 try {
-  await start()
+  const { values } = parseArgs({
+    options: { data: { type: 'string', default: '.local/workspace' }, port: { type: 'string', default: '0' } },
+  })
+  await start(resolve(values.data), Number(values.port))
 } catch (error) {
   console.error(`The workspace could not start: ${explain(error)}`)
   process.exit(1)
 }
 
-async function start() {
-  if (await isRunning()) throw new Error(`another one already runs on ${data}.`)
+async function start(data: string, wantedPort: number) {
+  const serverFile = join(data, 'server.json')
+  if (await isRunning(serverFile)) throw new Error(`another one already runs on ${data}.`)
   const workspace = createWorkspace({ data, seed: 'full' })
   const { cert, key } = openCertificate(data)
 
@@ -38,9 +36,10 @@ async function start() {
       return new Response(null)
     }
   })
-  const server = createSecureServer({ cert, key }, answer)
+  // Longer than clients keep an idle connection: one that closes under a request loses that request.
+  const server = createSecureServer({ cert, key, keepAliveTimeout: 65_000 }, answer)
   const control = createServer(getRequestListener(createControl(workspace).fetch))
-  const port = await listen(server, Number(values.port))
+  const port = await listen(server, wantedPort)
   writeFileSync(serverFile, JSON.stringify({ port, control: await listen(control, 0) }))
 
   const stop = () => {
@@ -53,7 +52,7 @@ async function start() {
   console.log(`The workspace listens on port ${port}. Who can sign in stands in ${join(data, 'people.json')}`)
 }
 
-async function isRunning(): Promise<boolean> {
+async function isRunning(serverFile: string): Promise<boolean> {
   try {
     const { control } = JSON.parse(readFileSync(serverFile, 'utf8')) as { control: number }
     return (await fetch(`http://127.0.0.1:${control}/`)).ok
@@ -72,7 +71,7 @@ function listen(server: Server, port: number): Promise<number> {
 
 function explain(error: unknown): string {
   const { code, message } = error as NodeJS.ErrnoException
-  if (code === 'EADDRINUSE') return `port ${values.port} is taken. Choose another with --port, or none for a free one.`
-  if (code === 'EACCES' || code === 'EROFS') return `${data} can't be written. Choose another folder with --data.`
+  if (code === 'EADDRINUSE') return 'the port is taken. Choose another with --port, or none for a free one.'
+  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') return `${message}. Choose another folder with --data.`
   return message
 }

@@ -153,7 +153,7 @@ export function serveFile(request: Request, { files }: Core): Response {
   const end = Math.min(range[2] ? Number(range[2]) : size - 1, size - 1)
   if (start > end) return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${size}` } })
   headers.set('Content-Range', `bytes ${start}-${end}/${size}`)
-  return new Response(file.bytes.slice(start, end + 1), { status: 206, headers })
+  return new Response(file.bytes.subarray(start, end + 1), { status: 206, headers })
 }
 
 export function isFileAddress(url: string): boolean {

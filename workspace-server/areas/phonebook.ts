@@ -23,7 +23,7 @@ export const phonebookArea: Area = {
   sample({ clock, db }) {
     db.run(
       `INSERT INTO phonebook (owner, phone, client_id, generation)
-       SELECT (SELECT email FROM people LIMIT 1), phone, 'phone:' || rowid, ? FROM people WHERE rowid IN (4, 5, 13, 14)`,
+       SELECT (SELECT email FROM people ORDER BY rowid LIMIT 1), phone, 'phone:' || rowid, ? FROM people WHERE rowid IN (4, 5, 13, 14)`,
       clock.iso(),
     )
   },

@@ -12,7 +12,7 @@ CREATE TABLE IF NOT EXISTS files (
 export const FILES_ORIGIN = 'https://files.zelto.localhost'
 const ADDRESS_LIFE_MS = 15 * 60_000
 
-export type StoredFile = { name: string; content_type: string; bytes: ArrayBuffer }
+export type StoredFile = { name: string; content_type: string; bytes: Uint8Array<ArrayBuffer> }
 
 export type Files = ReturnType<typeof createFiles>
 
@@ -34,7 +34,13 @@ export function createFiles(db: Database, clock: Clock) {
       )
       return id
     },
-    read: (id: string) => db.get<StoredFile>('SELECT name, content_type, bytes FROM files WHERE id = ?', id),
+    read(id: string): StoredFile | null {
+      const row = db.get<{ name: string; content_type: string; bytes: ArrayBuffer }>(
+        'SELECT name, content_type, bytes FROM files WHERE id = ?',
+        id,
+      )
+      return row ? { ...row, bytes: new Uint8Array(row.bytes) } : null
+    },
     address(id: string, name: string): string {
       const expires = clock.now() + ADDRESS_LIFE_MS
       return `${FILES_ORIGIN}/${id}/${encodeURIComponent(name)}?expires=${expires}&signature=${sign(id, expires)}`

@@ -1,6 +1,6 @@
 import { Refusal } from './answers.ts'
 import type { Clock } from './clock.ts'
-import { messagePreview, type Conversation, type Conversations, type Seat } from './conversations.ts'
+import { messagePreview, type Conversation, type Conversations, type Member, type Seat } from './conversations.ts'
 import type { Database } from './database.ts'
 import type { Events } from './events.ts'
 import { translate } from './language.ts'
@@ -179,8 +179,14 @@ export function createMessages(
       clientToken,
     )
     if (!found) return null
-    const { company, id } = conversations.find(found.conversation_id)!
-    return one(conversations.seat(author, company, id), found.seq)
+    // It stays theirs, even when they have left the conversation since.
+    const conversation = conversations.find(found.conversation_id)!
+    const member = db.get<Member>(
+      'SELECT * FROM members WHERE conversation_id = ? AND email = ?',
+      conversation.id,
+      author,
+    )!
+    return one({ conversation, member }, found.seq)
   }
 
   return {

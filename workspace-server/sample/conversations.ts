@@ -9,6 +9,7 @@ type Line = {
   edited?: true
   deleted?: true
   files?: ('photo' | 'rota' | 'invoice')[]
+  sharesLocation?: true
 }
 
 export type Script = {
@@ -155,11 +156,12 @@ export const SCRIPTS: readonly Script[] = [
     title: 'Ruter i dag',
     topic: 'Kø, ferger og føre',
     members: ['Tariq', 'Ingrid', 'Marte', 'Kjell', 'Lina', 'Amund', 'Sofie', 'Bjørn'],
-    unread: { Ingrid: 2 },
+    unread: { Ingrid: 3 },
     lines: [
       { from: 'Kjell', text: 'Det er kolonnekjøring over fjellet fra kl. 9.' },
       { from: 'Sofie', text: 'Da ringer jeg kundene på andre siden og sier at det blir ettermiddag.' },
       { from: 'Bjørn', text: 'Kjettinger ligger i bil 7 og bil 12.' },
+      { from: 'Lina', text: 'Jeg er på vei. Her ser dere hvor jeg er.', sharesLocation: true },
     ],
   },
   {

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { newConversationId } from '../core/conversations.ts'
 import type { Area, Core } from '../core/core.ts'
-import type { Attachment } from '../core/messages.ts'
+import type { Attachment, LiveLocation } from '../core/messages.ts'
 import { newPassword, setPassword } from '../core/passwords.ts'
 import { CUSTOMERS_WITH_NAMES, SCRIPTS, type Script } from './conversations.ts'
 import { document, photo, type SampleFile } from './files.ts'
 import { COMPANIES, emailOf, PEOPLE, phoneOf } from './people.ts'
-import { createRandom, CUSTOMERS, exchange, pick, type Random } from './talk.ts'
+import { createRandom, CUSTOMERS, dailyCard, exchange, pick, recipe, type Random } from './talk.ts'
 
 /** Somebody of the example data, as `people.json` lists them. */
 export type SamplePerson = {
@@ -28,7 +28,8 @@ for (const { name, email } of CUSTOMERS_WITH_NAMES) EMAILS.set(name.split(' ')[0
 export function openSample(core: Core, areas: readonly Area[], size: 'small' | 'full', data?: string): SamplePerson[] {
   const file = data && join(data, 'people.json')
   const seeded = core.db.get('SELECT 1 FROM people LIMIT 1')
-  if (seeded && file && existsSync(file)) return JSON.parse(readFileSync(file, 'utf8')) as SamplePerson[]
+  const known = seeded && file ? readPeople(file) : null
+  if (known) return known
 
   const people = PEOPLE.map((person, index) => ({
     name: person.name,
@@ -55,6 +56,16 @@ export function openSample(core: Core, areas: readonly Area[], size: 'small' | '
     renameSync(`${file}.new`, file)
   }
   return people
+}
+
+/** Without a list that can be read, everybody gets a new password. */
+function readPeople(file: string): SamplePerson[] | null {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as SamplePerson[]
+  } catch (error) {
+    console.error(`The list of people is made anew: ${(error as Error).message}`)
+    return null
+  }
 }
 
 function addPeople({ db, clock }: Core) {
@@ -111,6 +122,8 @@ type Row = {
   edited?: boolean
   deleted?: boolean
   attachments?: Attachment[]
+  card?: unknown
+  liveLocation?: LiveLocation
   reactions?: [emoji: string, email: string][]
 }
 
@@ -159,7 +172,7 @@ function addConversation({ db, clock }: Core, place: Place, rows: Row[]): string
   rows.forEach((row, index) => {
     db.run(
       `INSERT INTO messages (conversation_id, seq, sender, body, created_at, edited_at, deleted, client_token,
-         reply_to_seq, mentions, attachments) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         reply_to_seq, mentions, attachments, extras) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       id,
       index + 1,
       row.sender,
@@ -171,6 +184,7 @@ function addConversation({ db, clock }: Core, place: Place, rows: Row[]): string
       row.replyTo,
       mentions(row.body, place.members),
       row.attachments ? JSON.stringify(row.attachments) : null,
+      row.card || row.liveLocation ? JSON.stringify({ card: row.card, live_location: row.liveLocation }) : null,
     )
     for (const [emoji, email] of row.reactions ?? []) {
       db.run('INSERT INTO reactions (conversation_id, seq, emoji, email) VALUES (?, ?, ?, ?)', id, index + 1, emoji, email)
@@ -204,6 +218,7 @@ function addScript(core: Core, script: Script, files: SampleFiles) {
       edited: line.edited,
       deleted: line.deleted,
       attachments: line.files?.map(name => files[name]),
+      liveLocation: line.sharesLocation && onTheRoad(core, email(line.from)),
       reactions: Object.entries(line.reactions ?? {}).flatMap(([emoji, names]) =>
         names.map((name): [string, string] => [emoji, email(name)]),
       ),
@@ -222,6 +237,20 @@ function addScript(core: Core, script: Script, files: SampleFiles) {
   }
 }
 
+/** A driver who shares the way until the evening. */
+function onTheRoad({ clock }: Core, sharer: string): LiveLocation {
+  return {
+    sharer_email: sharer,
+    latitude: 62.4722,
+    longitude: 6.1549,
+    accuracy_m: 12,
+    started_at: clock.iso(),
+    updated_at: clock.iso(),
+    expires_at: clock.iso(clock.now() + 8 * 3_600_000),
+    stopped_at: null,
+  }
+}
+
 const LONG_THREAD = 10_000
 
 function addLongThread(core: Core, files: SampleFiles) {
@@ -235,7 +264,10 @@ function addLongThread(core: Core, files: SampleFiles) {
   })
   const rows = chatter(core.clock.now(), LONG_THREAD, members, random)
   for (const row of rows) {
-    if (random() < 0.02) row.attachments = [pick(random, pictures)]
+    const kind = random()
+    if (kind < 0.04) row.attachments = [pick(random, pictures)]
+    else if (kind < 0.07) row.body = recipe(random)
+    else if (kind < 0.1) Object.assign(row, { body: 'Dagens tall er klare.', card: dailyCard(random) })
     if (random() < 0.06) row.reactions = [[pick(random, ['👍', '😂', '❤️', '👏', '🙏']), pick(random, members)]]
   }
   addConversation(core, { company: 'solbakken', kind: 'channel', title: 'Drift', topic: 'Alt som skjer på huset', members }, rows)

@@ -221,3 +221,40 @@ export function exchange(random: Random): Turn[] {
 }
 
 export const CUSTOMERS = SLOTS.kunde!
+
+/** A recipe as bakers pass them on: in columns, which only a code block keeps. */
+export function recipe(random: Random): string {
+  const count = 20 + Math.floor(random() * 8) * 10
+  const line = (name: string, grams: number) => `${name.padEnd(14)}${String(Math.round(grams * count)).padStart(7)} g`
+  return [
+    `Oppskrift på ${count} ${pick(random, SLOTS.vare!)}:`,
+    '```',
+    line('Hvetemel', 62),
+    line('Vann', 38),
+    line('Smør', 9 + random() * 4),
+    line('Sukker', 4 + random() * 6),
+    line('Gjær', 2),
+    line('Salt', 1),
+    '```',
+  ].join('\n')
+}
+
+/** The day's figures, as a card. */
+export function dailyCard(random: Random): unknown {
+  const sold = ['ma.', 'ti.', 'on.', 'to.', 'fr.'].map(label => ({ label, value: 400 + Math.floor(random() * 500) }))
+  return {
+    blocks: [
+      { type: 'heading', title: 'Solgt denne uka', eyebrow: 'Butikken' },
+      {
+        type: 'facts',
+        layout: 'row',
+        items: [
+          { label: 'Brød', value: String(sold[4]!.value) },
+          { label: 'Svinn', value: `${1 + Math.floor(random() * 6)} %`, tone: 'ok' },
+        ],
+      },
+      { type: 'chart', form: 'bars', points: sold, caption: 'Brød per dag' },
+    ],
+    fallback: 'Solgt denne uka',
+  }
+}
