@@ -14,7 +14,7 @@ import {
 import { sessionKey, type KeyRing } from './keyRing.ts'
 import { addSession, sendingSession } from './peers.ts'
 import { openRandomNonce, sealRandomNonce } from './primitives.ts'
-import { ratchetDecrypt, ratchetEncrypt } from './ratchet.ts'
+import { followsChain, ratchetDecrypt, ratchetEncrypt } from './ratchet.ts'
 import { answerStart, type PeerSession, type X3dhHeader } from './sessionStart.ts'
 
 /** Takes a ratchet step with every device. A device without a session gets no entry. */
@@ -71,10 +71,13 @@ export function openMessage({ ring, me, clock }: Account, message: Message): Ope
       if (opened) delete session.pendingX3dh
       return opened
     }
-    const { x3dh } = entry
+    const { header, x3dh } = entry
     const started = x3dh && sessions.find(session => session.initEk === x3dh.ek)
-    if (!x3dh || started) {
-      payloadKey = firstOf(started ? [started] : sessions, openOn)
+    if (started) {
+      payloadKey = openOn(started)
+    } else if (!x3dh) {
+      const likeliness = ({ state }: PeerSession) => Number(followsChain(state, header))
+      payloadKey = firstOf(sessions.toSorted((a, b) => likeliness(b) - likeliness(a)), openOn)
     } else {
       const listed = ring.peers.get(sender)?.get(envelope.from)
       if (listed && listed.identityKey !== base64Encode(base64Decode(x3dh.ik))) return { kind: 'doubtful', start: x3dh }

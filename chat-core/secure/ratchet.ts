@@ -151,6 +151,10 @@ export function ratchetDecrypt(
   }
 }
 
+/** Whether the message belongs to a chain that this state already follows. Trying any other costs a key agreement. */
+export const followsChain = (state: RatchetState, { dh, n }: RatchetHeader): boolean =>
+  state.dhr === dh || state.skipped.has(skippedId(dh, n))
+
 function startSendingChain(state: RatchetState, peerKey: string): void {
   const dhs = newAgreementKeyPair()
   const { rootKey, chainKey } = rootStep(state.rk, dhs, peerKey)
