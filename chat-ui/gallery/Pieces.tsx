@@ -54,7 +54,7 @@ function Sheets() {
     <Section title="Menyer og dialoger">
       <Row gap="sm" wrap>
         <PillButton
-          label="Meny"
+          label="Handlinger"
           icon="more"
           onPress={({ anchor }) => setOpen({ kind: 'menu', at: anchor })}
           onMenu={at => setOpen({ kind: 'menu', at })}
@@ -129,7 +129,6 @@ function Buttons() {
       <Row gap="sm" wrap>
         <PrimaryPillButton label="Logg inn" onPress={() => {}} />
         <PrimaryPillButton label="Send" busy={busy} onPress={() => setBusy(true)} />
-        <PrimaryPillButton label="Lagre" busy />
         <PrimaryPillButton label="Lagre" disabled />
         <PillButton label="Avbryt" />
         <PillButton label="Inviter" icon="invite" />

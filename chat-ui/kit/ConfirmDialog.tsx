@@ -23,6 +23,7 @@ export function ConfirmDialog({ title, message, confirmLabel, onConfirm, onClose
         <PillButton
           label={confirmLabel}
           tone="danger"
+          filled
           onPress={() => {
             onConfirm()
             onClose()

@@ -24,14 +24,14 @@ export class ErrorBoundary extends Component<Props, { error: Error | null }> {
     const { error } = this.state
     if (!error) return this.props.children
     return (
-      <main className={styles.crash}>
+      <div role="alert" className={styles.crash}>
         <h1>Noe gikk galt</h1>
         <p>Appen støtte på en uventet feil og måtte lukke skjermbildet. Ingenting du har sendt er tapt.</p>
         <button type="button" onClick={() => this.setState({ error: null })}>
           Prøv igjen
         </button>
         {this.props.showDetails && <pre tabIndex={0}>{error.stack || error.message}</pre>}
-      </main>
+      </div>
     )
   }
 }

@@ -28,7 +28,7 @@ function Toast({ notice: { text, retrying }, onDismiss }: { notice: Notice; onDi
         onPress={retrying ? undefined : onDismiss}
       >
         {retrying && <Spinner size={16} />}
-        <Text lines={2} className={styles.text}>{text}</Text>
+        <Text lines={2} className={styles.text}>{text}</Text>{' '}
         {!retrying && <span className={styles.close}>Lukk</span>}
       </Pressable>
     </div>

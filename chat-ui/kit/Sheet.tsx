@@ -37,8 +37,9 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
   const form = anchor && wide ? 'popover' : dialog && wide ? 'dialog' : 'bottom'
   const layer = useRef<HTMLDivElement>(null)
   const panel = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
   const measured = useMeasuredPopover(form === 'popover', layer, panel)
-  useFocusInside(panel)
+  useFocusInside(content)
   useKeys({ Escape: onClose }, { modal: true })
 
   const labelled = role !== undefined || accessibilityLabel !== undefined
@@ -51,7 +52,7 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
       // What happens in a sheet is none of the business of the row or message that opened it.
       onClick={event => event.stopPropagation()}
       onContextMenu={event => event.stopPropagation()}
-      onKeyDown={event => panel.current && moveFocus(event, panel.current)}
+      onKeyDown={event => content.current && moveFocus(event, content.current)}
     >
       <button
         type="button"
@@ -67,7 +68,6 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
       <div
         ref={panel}
         className={styles.panel}
-        tabIndex={-1}
         role={role}
         aria-label={labelled ? (accessibilityLabel ?? title) : undefined}
         aria-modal={role ? true : undefined}
@@ -86,7 +86,7 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
             {title}
           </Text>
         )}
-        <div className={styles.content}>
+        <div ref={content} className={styles.content} tabIndex={-1}>
           <compactSheetContext.Provider value={form === 'popover'}>{children}</compactSheetContext.Provider>
         </div>
       </div>
@@ -111,7 +111,7 @@ export function SheetItem({ label, icon, danger, onPress, hint, value, chevron, 
   return (
     <Pressable
       className={classes(styles.item, compact && styles.compact, danger && styles.danger)}
-      aria-label={value ? `${label}, ${value}` : label}
+      aria-label={value ? `${label}, ${value}` : undefined}
       hint={hint}
       disabled={disabled}
       onPress={onPress}
@@ -124,7 +124,7 @@ export function SheetItem({ label, icon, danger, onPress, hint, value, chevron, 
       )}
       <Text lines={1} className={styles.label}>
         {label}
-      </Text>
+      </Text>{' '}
       {value && (
         <Text lines={1} className={styles.value}>
           {value}
@@ -152,7 +152,7 @@ function useMeasuredPopover(
   useLayoutEffect(() => {
     const element = panel.current
     if (!active || !element) return
-    layer.current?.showPopover()
+    if (!layer.current?.matches(':popover-open')) layer.current?.showPopover()
     const measure = () => {
       const { offsetWidth: width, offsetHeight: height } = element
       setSize(last => (last?.width === width && last.height === height ? last : { width, height }))
@@ -169,18 +169,22 @@ function useMeasuredPopover(
 }
 
 /** Moves the focus into the sheet, and back to where it was when the sheet goes. */
-function useFocusInside(panel: { current: HTMLDivElement | null }): void {
+function useFocusInside(content: { current: HTMLDivElement | null }): void {
   // Read while rendering: a field with `autoFocus` has taken the focus by the time effects run.
   const [before] = useState(() => document.activeElement)
   useLayoutEffect(() => {
-    const element = panel.current
+    const element = content.current
     if (!element) return
+    // Where there is nothing to press, keys still have to scroll.
+    if (!element.querySelector(focusable)) element.tabIndex = 0
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
-    return () => {
-      const lost = document.activeElement === document.body || element.contains(document.activeElement)
-      if (lost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
-    }
-  }, [before, panel])
+    return () =>
+      // Once the sheet is out of the page; whoever took the focus meanwhile keeps it.
+      queueMicrotask(() => {
+        const lost = document.activeElement === document.body && !element.isConnected
+        if (lost && before instanceof HTMLElement) before.focus({ preventScroll: true })
+      })
+  }, [before, content])
 }
 
 const focusable = [
@@ -194,20 +198,21 @@ const focusable = [
 ].join()
 
 /** Arrows walk the rows of a menu; Tab goes round inside the sheet. */
-function moveFocus(event: KeyboardEvent, panel: HTMLElement): void {
+function moveFocus(event: KeyboardEvent, content: HTMLElement): void {
   const at = document.activeElement as HTMLElement
-  const onRow = at === panel || at.hasAttribute('data-sheet-item')
   const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
-  if (step && onRow) {
-    const rows = [...panel.querySelectorAll<HTMLElement>('[data-sheet-item]:enabled')]
-    const next = at === panel ? (step > 0 ? 0 : -1) : (rows.indexOf(at) + step) % rows.length
+  if (step && (at === content || at.hasAttribute('data-sheet-item'))) {
+    const rows = [...content.querySelectorAll<HTMLElement>('[data-sheet-item]:enabled')]
+    if (rows.length === 0) return
+    const next = at === content ? (step > 0 ? 0 : -1) : (rows.indexOf(at) + step) % rows.length
     rows.at(next)?.focus()
     event.preventDefault()
   } else if (event.key === 'Tab') {
-    const stops = [...panel.querySelectorAll<HTMLElement>(focusable)].filter(stop => stop.tabIndex >= 0)
-    const edge = event.shiftKey ? stops[0] : stops.at(-1)
-    if (at !== edge && !(at === panel && event.shiftKey)) return
-    ;(event.shiftKey ? stops.at(-1) : stops[0])?.focus()
+    const stops = [...content.querySelectorAll<HTMLElement>(focusable)].filter(stop => stop.tabIndex >= 0)
+    const [first, last] = event.shiftKey ? [stops.at(-1), stops[0]] : [stops[0], stops.at(-1)]
+    const leaving = at === last || stops.length === 0 || (at === content && event.shiftKey)
+    if (!leaving) return
+    first?.focus()
     event.preventDefault()
   }
 }

@@ -31,13 +31,13 @@ export function TabStrip<Key extends string>({ tabs, value, onChange, dense, ali
           key={tab.key}
           role="tab"
           className={classes(styles.tab, dense && styles.dense)}
-          aria-label={tab.accessibilityLabel ?? tab.label}
+          aria-label={tab.accessibilityLabel}
           aria-selected={tab.key === value}
           tabIndex={tab.key === reachable ? 0 : -1}
           onPress={() => onChange(tab.key)}
         >
           {tab.glyph}
-          <Text lines={1}>{tab.label}</Text>
+          <Text lines={1}>{tab.label}</Text>{' '}
           {tab.badge !== undefined && tab.badge > 0 && (
             <span className={styles.badge}>{tab.badge > 99 ? '99+' : tab.badge}</span>
           )}

@@ -12,7 +12,7 @@ export function PrimaryPillButton({ label, busy, disabled, className, ...rest }:
   return (
     <Pressable
       className={classes(styles.pill, styles.primary, className)}
-      aria-label={label}
+      aria-label={busy ? label : undefined}
       aria-busy={busy || undefined}
       disabled={disabled || busy}
       {...rest}
@@ -27,13 +27,15 @@ export type PillButtonProps = Omit<PressableProps, 'children'> & {
   accessibilityLabel?: string
   icon?: IconName
   tone?: 'danger'
+  /** Filled with its tone: the answer to a question. */
+  filled?: boolean
 }
 
-export function PillButton({ label, accessibilityLabel, icon, tone, className, ...rest }: PillButtonProps) {
+export function PillButton({ label, accessibilityLabel, icon, tone, filled, className, ...rest }: PillButtonProps) {
   return (
     <Pressable
-      className={classes(styles.pill, styles.outlined, tone && styles[tone], className)}
-      aria-label={accessibilityLabel ?? label}
+      className={classes(styles.pill, styles.outlined, tone && styles[tone], filled && styles.filled, className)}
+      aria-label={accessibilityLabel}
       {...rest}
     >
       {icon && <Icon name={icon} size={14} />}

@@ -26,7 +26,7 @@ export function FilterChip({
   }
   const content = (
     <>
-      {label && <Text lines={1}>{label}</Text>}
+      {label && <Text lines={1}>{label}</Text>}{' '}
       {count ? <span className={styles.count}>{count}</span> : null}
       {children}
     </>
@@ -35,7 +35,7 @@ export function FilterChip({
   return (
     <Pressable
       {...look}
-      aria-label={accessibilityLabel ?? label}
+      aria-label={accessibilityLabel}
       aria-pressed={selected}
       disabled={disabled}
       onPress={onPress}
