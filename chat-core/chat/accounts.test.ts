@@ -4,7 +4,8 @@ import { memorySessionStorage } from '../api/accounts.ts'
 import type { SavedSession, SessionStorage } from '../api/types.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
-import { createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, sessionOf, withWorkspace } from './testing/client.ts'
+import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from './testing/client.ts'
+import { eventually, withWorkspace } from './testing/office.ts'
 
 const office = withWorkspace()
 const people = (chat: ChatStore) => chat.getState().accounts.map(account => account.me)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { createChatCache } from '../storage/chatCache.ts'
-import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, withWorkspace } from './testing/client.ts'
+import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
+import { eventually, withWorkspace } from './testing/office.ts'
 
 const office = withWorkspace()
 

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import type { Conversation } from '../api/types.ts'
 import type { ChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
-import { createWire, directWith, eventually, INGRID, JONAS, withWorkspace } from './testing/client.ts'
+import { createWire, directWith, INGRID, JONAS } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
+import { eventually, withWorkspace } from './testing/office.ts'
 
 const office = withWorkspace()
 const refs = (chat: ChatStore) => chat.getState().conversations.map(row => row.conversation_id).sort()

@@ -3,8 +3,9 @@ import { isSecureEnvelope } from '../secure/envelope.ts'
 import { withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import type { ChatStore } from './chatStore.ts'
-import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, withWorkspace } from './testing/client.ts'
+import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
+import { eventually, withWorkspace } from './testing/office.ts'
 
 const office = withWorkspace()
 const POST = 'POST /api/team-chat/conversations'

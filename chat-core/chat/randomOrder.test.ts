@@ -5,8 +5,9 @@ import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import type { ChatStore } from './chatStore.ts'
 import { isPendingRow, threadRowsWithPending } from './merging.ts'
-import { directWith, eventually, INGRID, JONAS, memoryDatabase, signIn } from './testing/client.ts'
+import { directWith, INGRID, JONAS, memoryDatabase, signIn } from './testing/client.ts'
 import { fastClock, seededRandom } from './testing/clock.ts'
+import { eventually } from './testing/office.ts'
 
 const STEPS = 250
 

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import { createChatCache } from '../storage/chatCache.ts'
 import type { ChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
-import { bodies, createWire, directWith, eventually, INGRID, JONAS, memoryDatabase, withWorkspace } from './testing/client.ts'
+import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
+import { eventually, withWorkspace } from './testing/office.ts'
 
 const office = withWorkspace()
 const MARTE = 'marte.lien@solbakken.example'

@@ -1,9 +1,7 @@
-import { afterEach, beforeEach, vi } from 'vitest'
 import { ENVIRONMENTS } from '../../../common/settings.ts'
 import { createTransport } from '../../../workspace-server/testing/transport.ts'
-import { createWorkspace, type Workspace } from '../../../workspace-server/workspace.ts'
+import type { Workspace } from '../../../workspace-server/workspace.ts'
 import { memorySessionStorage } from '../../api/accounts.ts'
-import { parseRef } from '../../api/refs.ts'
 import type { Transport } from '../../api/transport.ts'
 import type { ConversationRef, Session } from '../../api/types.ts'
 import type { KeyValueStorage } from '../../storage/namespacedStore.ts'
@@ -59,35 +57,6 @@ export function createWire(workspace: Workspace, email: string) {
   return wire
 }
 
-/** A fresh workspace for each test of a file, and clients that end with it. */
-export function withWorkspace() {
-  let workspace: Workspace
-  const clients = new Set<ChatStore>()
-  beforeEach(() => {
-    workspace = createWorkspace()
-  })
-  afterEach(() => {
-    for (const chat of clients) chat.getState().close()
-    clients.clear()
-    workspace.close()
-  })
-  return {
-    get workspace() {
-      return workspace
-    },
-    async signIn(email: string, world: ChatWorld = {}, session?: Session): Promise<ChatStore> {
-      const chat = await signIn(workspace, email, world, session)
-      clients.add(chat)
-      return chat
-    },
-    /** Somebody writes without a client of their own. */
-    write(email: string, ref: ConversationRef, ...texts: string[]): void {
-      const { company, id } = parseRef(ref)
-      for (const body of texts) workspace.core.messages.post(email, company, id, { body })
-    },
-  }
-}
-
 /** A page database that outlives the clients of a test. */
 export function memoryDatabase(): KeyValueStorage {
   const entries = new Map<string, string>()
@@ -99,6 +68,3 @@ export function memoryDatabase(): KeyValueStorage {
 }
 
 export const bodies = (chat: ChatStore) => chat.getState().thread?.messages.map(message => message.body) ?? []
-
-/** Waits, not long, until the check passes. */
-export const eventually = (check: () => void) => vi.waitFor(check, { timeout: 3000, interval: 5 })
