@@ -29,7 +29,7 @@ export type ChatEvent = ConversationEvent | ChangedEvent | { event: 'hello'; cur
 const CONVERSATION_EVENTS: readonly string[] = ['message', 'edit', 'delete', 'reaction', 'read', 'typing']
 
 /** A burst of events is taken in once a frame. */
-const FRAME_MS = 16
+const FRAME_MS = 17
 const LISTS_PAUSE_MS = 300
 const THREAD_PAUSE_MS = 150
 

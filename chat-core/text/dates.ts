@@ -32,7 +32,11 @@ export function formatDayAndClock(time: Time, now: Date = new Date()): string {
 
 export function isSameDay(a: Time, b: Time): boolean {
   const [first, second] = [read(a), read(b)]
-  return first !== null && second !== null && daysBetween(first, second) === 0
+  // A long thread asks this of every message.
+  return first !== null && second !== null
+    && first.getDate() === second.getDate()
+    && first.getMonth() === second.getMonth()
+    && first.getFullYear() === second.getFullYear()
 }
 
 // Made once, since making a formatter costs far more than using it. It keeps the time zone that it was made in,
