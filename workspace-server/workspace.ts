@@ -80,14 +80,23 @@ export function createWorkspace({ data, clock: now, seed = 'small' }: WorkspaceO
   const sms: TextMessage[] = []
   const app = createApp(core, (phone, text) => void sms.push({ phone, text }))
 
+  let closed = false
+
   return {
-    fetch: request => answer(request, faults, () => (isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request))),
+    async fetch(request) {
+      if (closed) throw new ConnectionCut()
+      const work = () => (isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request))
+      return answer(request, faults, work)
+    },
     people,
     signIn: email => `${SESSION_COOKIE}=${core.sessions.start(email.toLowerCase())}`,
     faults,
     core,
     sms,
     close() {
+      if (closed) return
+      closed = true
+      core.events.signal({ kind: 'closing' })
       core.typing.close()
       db.close()
     },

@@ -28,7 +28,13 @@ export const accountArea: Area = {
       const stored = JSON.stringify(profile)
       if (stored.length > MOST_PROFILE_CHARACTERS) throw new Refusal(413, 'Profilen er full.')
       const name = text((profile as Profile).account?.displayName).trim()
-      db.run('UPDATE people SET profile = ?, name = iif(? <> \'\', ?, name) WHERE email = ?', stored, name, name, c.var.me)
+      db.run(
+        "UPDATE people SET profile = ?, name = iif(? <> '', ?, name) WHERE email = ?",
+        stored,
+        name,
+        name,
+        c.var.me,
+      )
       return c.json({ profile })
     })
 

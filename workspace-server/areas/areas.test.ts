@@ -23,7 +23,10 @@ test('a file is sent once, and read at an address that soon stops working', asyn
     const body = new FormData()
     body.set('file', new File(['oppskrift'], 'kake.txt', { type: 'text/plain' }))
     const query = 'company=solbakken&body=Her&client_token=f1'
-    const answer = await ingrid.fetch(`/api/team-chat/conversations/${id}/attachments?${query}`, { method: 'POST', body })
+    const answer = await ingrid.fetch(`/api/team-chat/conversations/${id}/attachments?${query}`, {
+      method: 'POST',
+      body,
+    })
     return (await answer.json()).message
   }
   const message = await send()
@@ -54,7 +57,10 @@ test('a moved conversation is found under its new company, and the same command 
   expect(await move('k1')).toEqual(moved)
   expect(await move('k2')).toMatchObject({ status: 'failed' })
   const old = await ingrid.fetch(`/api/team-chat/conversations/${id}?company=solbakken`)
-  expect([old.ok, await old.json()]).toMatchObject([false, { code: 'conversation_moved', conversation_id: `fjordfrakt:${id}` }])
+  expect([old.ok, await old.json()]).toMatchObject([
+    false,
+    { code: 'conversation_moved', conversation_id: `fjordfrakt:${id}` },
+  ])
   const jonas = createCaller(workspace, 'Jonas')
   expect((await jonas.get(`/conversations/${id}?company=fjordfrakt`)).conversation.guest).toBe(true)
 })
@@ -63,7 +69,8 @@ test('an invitation lets outsiders in only when it says so, and not after it was
   const id = await idOf('Fakturaer')
   const kjell = createCaller(workspace, 'Kjell')
   const invite = (body: object) => ingrid.post(`/conversations/${id}/invite?company=solbakken`, body)
-  const join = (token: string) => kjell.status('POST', '/invites/join?company=solbakken', { conversation_id: id, token })
+  const join = (token: string) =>
+    kjell.status('POST', '/invites/join?company=solbakken', { conversation_id: id, token })
   expect(await join((await invite({ days: 7 })).token)).toBe(403)
   const { token } = await invite({ days: 7, allow_guests: true })
   expect(token).toMatch(/^[\w-]{43}$/)

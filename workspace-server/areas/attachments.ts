@@ -143,7 +143,8 @@ export function serveFile(request: Request, { files }: Core): Response {
     'Content-Disposition': `inline; filename*=UTF-8''${encodeURIComponent(file.name)}`,
     'Accept-Ranges': 'bytes',
     // Somebody's upload must never run as a page of this origin.
-    'Content-Security-Policy': "sandbox; default-src 'none'; style-src 'unsafe-inline'; img-src 'self'; media-src 'self'",
+    'Content-Security-Policy':
+      "sandbox; default-src 'none'; style-src 'unsafe-inline'; img-src 'self'; media-src 'self'",
     'X-Content-Type-Options': 'nosniff',
   })
   const size = file.bytes.byteLength

@@ -55,7 +55,10 @@ test('the log grows with new and revoked keys alone, and its head is signed', as
 
   const { head } = await ingrid.get('/keys/log/head')
   const publicKey = createPublicKey({
-    key: Buffer.concat([Buffer.from('302a300506032b6570032100', 'hex'), Buffer.from(KEY_LOG_PUBLIC_KEYS.stage!, 'base64')]),
+    key: Buffer.concat([
+      Buffer.from('302a300506032b6570032100', 'hex'),
+      Buffer.from(KEY_LOG_PUBLIC_KEYS.stage!, 'base64'),
+    ]),
     format: 'der',
     type: 'spki',
   })
@@ -68,7 +71,11 @@ test('the log grows with new and revoked keys alone, and its head is signed', as
 
 test('the tree has the published roots, and its proofs have the published shapes', () => {
   const data = ['', '00', '10', '2021', '3031', '40414243', '5051525354555657', '606162636465666768696a6b6c6d6e6f']
-  const leaves = data.map(hex => createHash('sha256').update(Buffer.from(`00${hex}`, 'hex')).digest())
+  const leaves = data.map(hex =>
+    createHash('sha256')
+      .update(Buffer.from(`00${hex}`, 'hex'))
+      .digest(),
+  )
   expect(rootHash(leaves).toString('hex')).toBe('5dc9da79a70659a9ad559cb701ded9a2ab9d823aad2f4960cfe370eff4604328')
   expect(rootHash(leaves.slice(0, 7)).toString('hex')).toBe(
     'ddb89be403809e325750d3d263cd78929c2942b7942a34b77e122c9594a74c8c',

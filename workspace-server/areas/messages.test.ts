@@ -57,7 +57,9 @@ test('a message that is sent again is there once, and the numbers have no holes'
   expect(other.message.message_seq).toBe(before + 3)
   await jonas.call('DELETE', at(direct, `/messages/${before + 1}`))
   const { messages } = await ingrid.get(at(direct, '/messages'))
-  expect(messages.map((message: any) => message.message_seq)).toEqual(messages.map((_: unknown, index: number) => index + 1))
+  expect(messages.map((message: any) => message.message_seq)).toEqual(
+    messages.map((_: unknown, index: number) => index + 1),
+  )
   expect(messages[before]).toMatchObject({ deleted: true, body: '' })
 })
 
@@ -77,7 +79,11 @@ test('nobody reads or writes where they are not a member', async () => {
     ['GET', at(direct, '/messages')],
     ['POST', at(direct, '/messages'), { body: 'Hei' }],
     ['GET', `/events?company=direct&conversation_id=${direct}&v=2`],
-    ['POST', at((await rowOf(kjell, 'fjordfrakt', 'Ruter i dag')).conversation_id, '/forward', 'fjordfrakt'), { message_seq: 1, to_conversation_id: direct }],
+    [
+      'POST',
+      at((await rowOf(kjell, 'fjordfrakt', 'Ruter i dag')).conversation_id, '/forward', 'fjordfrakt'),
+      { message_seq: 1, to_conversation_id: direct },
+    ],
   ] as const) {
     expect([path, await kjell.status(method, path, body)]).toEqual([path, 404])
   }

@@ -16,7 +16,12 @@ const json = async (path: string, body?: unknown): Promise<Record<string, any>> 
 }
 async function callback(provider: string, fields: Record<string, string>) {
   const { csrfToken } = await json('/api/auth/csrf')
-  const body = new URLSearchParams({ ...fields, csrfToken, callbackUrl: 'https://stage.zelto.localhost/', json: 'true' })
+  const body = new URLSearchParams({
+    ...fields,
+    csrfToken,
+    callbackUrl: 'https://stage.zelto.localhost/',
+    json: 'true',
+  })
   await call(`/api/auth/callback/${provider}`, { method: 'POST', body })
   return (await json('/api/auth/session')).user?.email
 }

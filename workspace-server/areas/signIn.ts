@@ -1,12 +1,12 @@
 import { createHash, randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { getCookie, setCookie } from 'hono/cookie'
-import { html } from 'hono/html'
 import type { App, Call, Core } from '../core/core.ts'
 import { Refusal } from '../core/answers.ts'
 import { readBody, text } from '../core/request.ts'
 import { SESSION_COOKIE } from '../core/sessions.ts'
 import { PHONE, type Person } from '../core/people.ts'
 import { passwordMatches } from '../core/passwords.ts'
+import { handOff, loginForm, page } from './signInPage.ts'
 
 const CSRF_COOKIE = '__Host-authjs.csrf-token'
 const PHONE_COOKIE = '__Host-zelto-phone'
@@ -44,7 +44,8 @@ export function signInRoutes(app: App, core: Core, sendSms: (phone: string, mess
   app.post('/api/auth/callback/:provider', async c => {
     const form = await c.req.parseBody()
     const expected = getCookie(c, CSRF_COOKIE)
-    if (!expected || !same(expected, text(form.csrfToken))) throw new Refusal(403, 'Innloggingen er utløpt. Prøv igjen.')
+    if (!expected || !same(expected, text(form.csrfToken)))
+      throw new Refusal(403, 'Innloggingen er utløpt. Prøv igjen.')
     const provider = c.req.param('provider')
     let person: Person | null = null
     if (provider === 'password') person = byPassword(text(form.email), text(form.password))
@@ -121,51 +122,4 @@ function personWithPhone({ db }: Core, phone: string): Person | null {
 function same(one: string, other: string): boolean {
   const digest = (value: string) => createHash('sha256').update(value).digest()
   return timingSafeEqual(digest(one), digest(other))
-}
-
-type Markup = ReturnType<typeof html>
-
-function loginForm(state: string, problem: string): Markup {
-  if (!state) return html`<h1>Logg inn</h1><p>Start innloggingen fra Zelto Chat.</p>`
-  return html`<h1>Logg inn i Zelto Chat</h1>
-    <form method="post" action="/app-login">
-      <input type="hidden" name="state" value="${state}" />
-      <label>E-post <input name="email" type="email" autocomplete="username" required autofocus /></label>
-      <label>Passord <input name="password" type="password" autocomplete="current-password" required /></label>
-      ${problem ? html`<p role="alert">${problem}</p>` : ''}
-      <button>Logg inn</button>
-    </form>`
-}
-
-function handOff(name: string, link: string): Markup {
-  return html`<h1>Hei, ${name}</h1>
-    <p>Du er logget inn. Zelto Chat åpner seg av seg selv.</p>
-    <p><a id="open" href="${link}">Åpne Zelto Chat</a></p>
-    <script>
-      location.href = document.getElementById('open').href
-    </script>`
-}
-
-function page(c: Call, content: Markup, status: 200 | 401 = 200) {
-  c.header('Cache-Control', 'no-store')
-  c.header('X-Frame-Options', 'DENY')
-  return c.html(
-    html`<!doctype html>
-      <html lang="nb">
-        <head>
-          <meta charset="utf-8" />
-          <meta name="viewport" content="width=device-width" />
-          <title>Logg inn – Zelto</title>
-          <style>
-            :root { color-scheme: light dark; font: 16px/1.5 system-ui, sans-serif }
-            body { max-width: 22rem; margin: 15vh auto; padding: 0 1rem }
-            form, label { display: grid; gap: .5rem }
-            form { gap: 1rem }
-            input, button { font: inherit; padding: .6rem }
-          </style>
-        </head>
-        <body>${content}</body>
-      </html>`,
-    status,
-  )
 }

@@ -64,6 +64,9 @@ export const streamArea: Area = {
               return
             case 'signed-out':
               if (signal.email === me) close()
+              return
+            case 'closing':
+              close()
           }
         }
 

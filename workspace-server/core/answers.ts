@@ -15,7 +15,8 @@ export class Refusal extends Error {
 }
 
 export function errorAnswer(error: unknown): Response {
-  if (error instanceof Refusal) return Response.json({ error: error.message, ...error.details }, { status: error.status })
+  if (error instanceof Refusal)
+    return Response.json({ error: error.message, ...error.details }, { status: error.status })
   console.error(error)
   return Response.json({ error: 'Noe gikk galt på serveren.' }, { status: 500 })
 }

@@ -334,7 +334,9 @@ function previewOf(row: ListedConversation): string | null {
 /** One line for lists and for the bar of the pinned message. */
 export function messagePreview(body: string, files: { name: string }[]): string {
   const text = body.replace(/\s+/g, ' ').trim()
-  return Array.from(text || (files[0] ? `📎 ${files[0].name}` : '')).slice(0, 140).join('')
+  return Array.from(text || (files[0] ? `📎 ${files[0].name}` : ''))
+    .slice(0, 140)
+    .join('')
 }
 
 /** Ids never hold a colon: clients write `<company>:<id>`. */

@@ -27,6 +27,8 @@ export type Signal =
   /** Concerns one person alone: their flags, their membership. Without a conversation all their lists. */
   | { kind: 'person'; email: string; conversationId?: string }
   | { kind: 'signed-out'; email: string }
+  /** The workspace stops: every stream ends. */
+  | { kind: 'closing' }
 
 export type Events = ReturnType<typeof createEvents>
 

@@ -125,18 +125,19 @@ export function createMessages(
         deleted: gone,
         client_token: row.client_token,
         reply_to_seq: row.reply_to_seq,
-        attachments: (gone ? [] : (parse<Attachment[]>(row.attachments) ?? [])).map(({ file: _file, ...rest }, index) => ({
-          index,
-          ...rest,
-        })),
+        attachments: (gone ? [] : (parse<Attachment[]>(row.attachments) ?? [])).map(
+          ({ file: _file, ...rest }, index) => ({
+            index,
+            ...rest,
+          }),
+        ),
         reactions: gone ? [] : (reactions.get(row.seq) ?? []),
         feedback: feedback
           .filter(entry => entry.seq === row.seq)
           .map(({ email, score, comment }) => ({ member_email: email, score, comment })),
         mentions: parse<string[]>(gone ? null : row.mentions) ?? [],
         ciphertext: parse(gone ? null : row.ciphertext),
-        translated:
-          readable && member.translate_to ? { body: translate(row.body, member.translate_to) } : null,
+        translated: readable && member.translate_to ? { body: translate(row.body, member.translate_to) } : null,
         forwarded_from: null,
         translation: null,
         nuvra: null,
@@ -206,9 +207,7 @@ export function createMessages(
         limit,
       )
       if (!forward) rows.reverse()
-      const hasMore = forward
-        ? (rows.at(-1)?.seq ?? after) < seat.conversation.last_seq
-        : (rows[0]?.seq ?? 1) > 1
+      const hasMore = forward ? (rows.at(-1)?.seq ?? after) < seat.conversation.last_seq : (rows[0]?.seq ?? 1) > 1
       return { messages: render(seat, rows), has_more: hasMore }
     },
 

@@ -38,7 +38,11 @@ export const SCRIPTS: readonly Script[] = [
     unread: { Ingrid: 2 },
     lines: [
       { from: 'Ingrid', text: 'God morgen! Fikk vi ut alt til hotellet i dag?' },
-      { from: 'Jonas', text: 'Ja, siste brett gikk kl. 06:20. Nattskiftet var raske.', reactions: { '👏': ['Ingrid'] } },
+      {
+        from: 'Jonas',
+        text: 'Ja, siste brett gikk kl. 06:20. Nattskiftet var raske.',
+        reactions: { '👏': ['Ingrid'] },
+      },
       { from: 'Ingrid', text: 'Så bra. De vil ha 40 ekstra rundstykker på lørdag, går det?' },
       { from: 'Jonas', text: 'Det går. Da setter jeg deigen fredag kveld.', replyTo: 3 },
       { from: 'Ingrid', text: 'Tusen takk 🙌' },
@@ -117,13 +121,15 @@ export const SCRIPTS: readonly Script[] = [
     kind: 'channel',
     title: 'Kunngjøringer',
     topic: 'Det alle må vite',
-    members: [
-      'Ingrid', 'Jonas', 'Marte', 'Silje', 'Anders', 'Hanne', 'Piotr', 'Åse', 'Emil', 'Ragnhild', 'Daniel',
-    ],
+    members: ['Ingrid', 'Jonas', 'Marte', 'Silje', 'Anders', 'Hanne', 'Piotr', 'Åse', 'Emil', 'Ragnhild', 'Daniel'],
     postingPolicy: 'owners',
     lines: [
       { from: 'Ingrid', text: 'Vi holder stengt 17. mai, men baker som vanlig natt til 18.' },
-      { from: 'Ingrid', text: 'Velkommen til Daniel, som begynner i butikken på mandag!', reactions: { '🎉': ['Åse', 'Emil'] } },
+      {
+        from: 'Ingrid',
+        text: 'Velkommen til Daniel, som begynner i butikken på mandag!',
+        reactions: { '🎉': ['Åse', 'Emil'] },
+      },
     ],
   },
   {

@@ -7,8 +7,18 @@ export const COMPANIES = [
 
 type Sample = { name: string; title: string; department: string; companies: string[] }
 
-const bakery = (name: string, title: string, department: string): Sample => ({ name, title, department, companies: ['solbakken'] })
-const haulier = (name: string, title: string, department: string): Sample => ({ name, title, department, companies: ['fjordfrakt'] })
+const bakery = (name: string, title: string, department: string): Sample => ({
+  name,
+  title,
+  department,
+  companies: ['solbakken'],
+})
+const haulier = (name: string, title: string, department: string): Sample => ({
+  name,
+  title,
+  department,
+  companies: ['fjordfrakt'],
+})
 
 /** The first two share a direct conversation; the third has several hundred conversations. */
 export const PEOPLE: readonly Sample[] = [

@@ -108,9 +108,17 @@ function storeFiles({ files }: Core): SampleFiles {
   return {
     photo: store(photo('suksessterte.png', 0.1)),
     rota: store(
-      document('vaktliste.pdf', ['Vaktliste', '', 'Mandag: Piotr, Emil', 'Tirsdag: Silje, Piotr', 'Onsdag: Silje, Anders']),
+      document('vaktliste.pdf', [
+        'Vaktliste',
+        '',
+        'Mandag: Piotr, Emil',
+        'Tirsdag: Silje, Piotr',
+        'Onsdag: Silje, Anders',
+      ]),
     ),
-    invoice: store(document('faktura-20417.pdf', ['Faktura 20417', 'Kafé Måken', '', 'Rundstykker, 120 stk.: 1 560 kr'])),
+    invoice: store(
+      document('faktura-20417.pdf', ['Faktura 20417', 'Kafé Måken', '', 'Rundstykker, 120 stk.: 1 560 kr']),
+    ),
   }
 }
 
@@ -187,7 +195,13 @@ function addConversation({ db, clock }: Core, place: Place, rows: Row[]): string
       row.card || row.liveLocation ? JSON.stringify({ card: row.card, live_location: row.liveLocation }) : null,
     )
     for (const [emoji, email] of row.reactions ?? []) {
-      db.run('INSERT INTO reactions (conversation_id, seq, emoji, email) VALUES (?, ?, ?, ?)', id, index + 1, emoji, email)
+      db.run(
+        'INSERT INTO reactions (conversation_id, seq, emoji, email) VALUES (?, ?, ?, ?)',
+        id,
+        index + 1,
+        emoji,
+        email,
+      )
     }
   })
   return id
@@ -255,8 +269,8 @@ const LONG_THREAD = 10_000
 
 function addLongThread(core: Core, files: SampleFiles) {
   const random = createRandom(7)
-  const members = ['Jonas', 'Ingrid', 'Marte', 'Silje', 'Anders', 'Piotr', 'Åse', 'Ragnhild', 'Daniel'].map(
-    name => EMAILS.get(name)!,
+  const members = ['Jonas', 'Ingrid', 'Marte', 'Silje', 'Anders', 'Piotr', 'Åse', 'Ragnhild', 'Daniel'].map(name =>
+    EMAILS.get(name)!,
   )
   const pictures = [0.3, 0.5, 0.7, 0.9].map((hue, index) => {
     const { bytes, ...rest } = photo(`kake-${index + 1}.png`, hue)
@@ -270,12 +284,31 @@ function addLongThread(core: Core, files: SampleFiles) {
     else if (kind < 0.1) Object.assign(row, { body: 'Dagens tall er klare.', card: dailyCard(random) })
     if (random() < 0.06) row.reactions = [[pick(random, ['👍', '😂', '❤️', '👏', '🙏']), pick(random, members)]]
   }
-  addConversation(core, { company: 'solbakken', kind: 'channel', title: 'Drift', topic: 'Alt som skjer på huset', members }, rows)
+  addConversation(
+    core,
+    { company: 'solbakken', kind: 'channel', title: 'Drift', topic: 'Alt som skjer på huset', members },
+    rows,
+  )
 }
 
 const MATTERS = [
-  'levering', 'fakturaer', 'sommermeny', 'julebestilling', 'nye priser', 'allergener', 'selskap', 'prøvesmaking',
-  'returer', 'avtale', 'helgelevering', 'kaker', 'konfirmasjoner', 'frokost', 'emballasje', 'kjøretider', 'lunsj',
+  'levering',
+  'fakturaer',
+  'sommermeny',
+  'julebestilling',
+  'nye priser',
+  'allergener',
+  'selskap',
+  'prøvesmaking',
+  'returer',
+  'avtale',
+  'helgelevering',
+  'kaker',
+  'konfirmasjoner',
+  'frokost',
+  'emballasje',
+  'kjøretider',
+  'lunsj',
 ]
 
 /** Marte follows up each customer in a group for each matter: four hundred conversations in one list. */
@@ -334,7 +367,13 @@ function workingTimes(end: number, count: number, random: Random): number[] {
     at -= Math.ceil((random() < 0.7 ? 4 : 40) * random() * MINUTE_MS)
     const date = new Date(at)
     if (times.length && (date.getUTCHours() < 5 || date.getUTCHours() > 15 || date.getUTCDay() === 0)) {
-      at = Date.UTC(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate() - (date.getUTCHours() > 15 && date.getUTCDay() !== 0 ? 0 : 1), 15, 50)
+      at = Date.UTC(
+        date.getUTCFullYear(),
+        date.getUTCMonth(),
+        date.getUTCDate() - (date.getUTCHours() > 15 && date.getUTCDay() !== 0 ? 0 : 1),
+        15,
+        50,
+      )
     }
     times.push(at)
   }
