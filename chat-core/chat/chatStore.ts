@@ -6,6 +6,7 @@ import { createLists } from './lists.ts'
 import { createOutbox } from './outbox.ts'
 import type { ChatFields, ChatState, ChatStore } from './state.ts'
 import { createThread } from './thread.ts'
+import { createThreadMessages } from './threadMessages.ts'
 import { followKeys } from './unlocking.ts'
 import { createCore, type ChatWorld, type SetChat } from './world.ts'
 
@@ -24,11 +25,12 @@ export function createChatStore(world: ChatWorld = {}): ChatStore {
     const core = createCore(world, get)
     const drafts = createDrafts(set, get, core)
     const lists = createLists(set, get, core, { drafts })
-    const thread = createThread(set, get, core, { lists, drafts, restartStream: () => events.actions.startRealtime() })
-    const outbox = createOutbox(set, get, core, { lists, thread })
-    const events = createEvents(set, get, core, { lists, thread, outbox })
+    const messages = createThreadMessages(set, get, core)
+    const outbox = createOutbox(set, get, core, { lists, messages })
+    const events = createEvents(set, get, core, { lists, messages, outbox })
+    const thread = createThread(set, get, core, { lists, drafts, messages, events })
     const accounts = createAccounts(set, get, core, { lists, thread, outbox, events, drafts })
-    const stopFollowingKeys = followKeys(set, core, outbox)
+    let stopFollowingKeys: (() => void) | null = null
     store.subscribe((state, before) => {
       if (state.pending !== before.pending) outbox.save()
     })
@@ -42,8 +44,13 @@ export function createChatStore(world: ChatWorld = {}): ChatStore {
       ...outbox.actions,
       ...events.actions,
       ...accounts.actions,
+      attach(storage) {
+        stopFollowingKeys ??= followKeys(set, core, outbox)
+        return accounts.actions.attach(storage)
+      },
       close() {
-        stopFollowingKeys()
+        stopFollowingKeys?.()
+        stopFollowingKeys = null
         accounts.close()
       },
     }

@@ -6,7 +6,7 @@ import type { Lists } from './lists.ts'
 import { findMessage, mergeMessages } from './merging.ts'
 import type { Outbox } from './outbox.ts'
 import type { EventActions, Thread } from './state.ts'
-import type { ThreadPart } from './thread.ts'
+import type { ThreadMessages } from './threadMessages.ts'
 import type { ChatCore, GetChat, SetChat } from './world.ts'
 
 /** What the server tells about one conversation while it is open. `id` is the position in its log. */
@@ -38,7 +38,7 @@ export function createEvents(
   set: SetChat,
   get: GetChat,
   core: ChatCore,
-  { lists, thread, outbox }: { lists: Lists; thread: ThreadPart; outbox: Outbox },
+  { lists, messages, outbox }: { lists: Lists; messages: ThreadMessages; outbox: Outbox },
 ) {
   const { clock } = core
   let stopStream: (() => void) | null = null
@@ -50,7 +50,7 @@ export function createEvents(
   const refreshLists = debounce(core, LISTS_PAUSE_MS, () =>
     lists.actions.refreshConversations().then(() => lists.actions.refreshInbox()))
   const refreshInbox = debounce(core, LISTS_PAUSE_MS, () => lists.actions.refreshInbox())
-  const refreshThread = debounce(core, THREAD_PAUSE_MS, () => thread.actions.refreshThread())
+  const refreshThread = debounce(core, THREAD_PAUSE_MS, () => messages.refreshThread())
 
   function startRealtime(): void {
     disconnect()
@@ -110,7 +110,7 @@ export function createEvents(
     }
     if (event.event === 'message') {
       if (!event.message) return false
-      thread.take(ref, [{ ...event.message, client_token: event.client_token ?? event.message.client_token }])
+      messages.take(ref, [{ ...event.message, client_token: event.client_token ?? event.message.client_token }])
       refreshInbox.soon()
       return true
     }

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
+import { parseRef } from '../api/refs.ts'
+import { sleep, systemClock } from '../clock.ts'
 import { isSecureEnvelope } from '../secure/envelope.ts'
 import { withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
-import { createChatCache } from '../storage/chatCache.ts'
-import type { ChatStore } from './chatStore.ts'
+import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
+import { createChatStore, type ChatStore } from './chatStore.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
 import { eventually, withWorkspace } from './testing/office.ts'
@@ -36,6 +38,32 @@ test('messages written without a network survive a restart and arrive once, in o
   const arrived = second.getState().thread!.messages.slice(-4)
   expect(arrived.map(message => message.body)).toEqual(['en', 'to', 'tre', 'fire'])
   expect(arrived.map(message => message.client_token).slice(-1 - tokens.length, -1)).toEqual(tokens)
+})
+
+test('what is written before the cached outbox was read joins it, behind the older ones', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const wire = createWire(office.workspace, INGRID)
+  const first = await office.signIn(INGRID, { cache, fetch: wire.fetch })
+  const ref = directWith(first, JONAS)
+  await first.getState().openConversation(ref)
+  wire.isDown = true
+  await first.getState().send('gammel')
+  const { session, pending } = first.getState()
+  first.getState().close()
+
+  const slow: ChatCache = { ...cache, loadOutbox: async one => sleep(systemClock, 30).then(() => cache.loadOutbox(one)) }
+  const second = createChatStore({ cache: slow, fetch: createWire(office.workspace, INGRID).fetch })
+  const opening = second.getState().adoptSession(session!)
+  await eventually(() => expect(second.getState().status).toBe('ready'))
+  second.setState({ activeId: ref })
+  const sending = second.getState().send('ny')
+  await sleep(systemClock, 10)
+  expect(await cache.loadOutbox(session)).toEqual(pending)
+  await Promise.all([opening, sending])
+  const { core } = office.workspace
+  const { messages } = core.messages.page(core.conversations.seat(INGRID, 'direct', parseRef(ref).id), { limit: 2 })
+  expect(messages.map(message => message.body)).toEqual(['gammel', 'ny'])
+  second.getState().close()
 })
 
 test('a refusal fails one message and lets the next go, a limit holds both back', async () => {
@@ -122,7 +150,7 @@ test('a secure conversation that only the inbox knows never gets a text in the c
   expect(sent).toMatchObject({ body: 'Bare mellom oss', secure: true })
 
   const { core } = office.workspace
-  const stored = core.messages.page(core.conversations.seat(INGRID, 'direct', ref.split(':')[1]!), { limit: 1 })
+  const stored = core.messages.page(core.conversations.seat(INGRID, 'direct', parseRef(ref).id), { limit: 1 })
   expect(JSON.stringify(stored)).not.toContain('Bare')
   // The server's preview doesn't take the place of the text that is kept here.
   await ingrid.getState().refreshConversationRow(ref)

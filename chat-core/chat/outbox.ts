@@ -6,7 +6,7 @@ import { newUuid } from '../uuid.ts'
 import type { Lists } from './lists.ts'
 import { findRow, movedTo } from './rows.ts'
 import type { OutboxActions } from './state.ts'
-import type { ThreadPart } from './thread.ts'
+import type { ThreadMessages } from './threadMessages.ts'
 import { flightKey, sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 export const outboxRetryMs = 30_000
@@ -20,7 +20,7 @@ export function createOutbox(
   set: SetChat,
   get: GetChat,
   core: ChatCore,
-  { lists, thread }: { lists: Lists; thread: ThreadPart },
+  { lists, messages }: { lists: Lists; messages: ThreadMessages },
 ) {
   const { cache, clock, flights, gate } = core
   let timer: unknown = null
@@ -94,9 +94,9 @@ export function createOutbox(
     const answer = await sendMessage(get().client, ref, { ...content, translation, nuvra, clientToken, replyToSeq })
     if (!isCurrent()) return
     set({ offline: false })
-    if (answer?.message) return thread.take(ref, [{ ...answer.message, client_token: clientToken }])
+    if (answer?.message) return messages.take(ref, [{ ...answer.message, client_token: clientToken }])
     set(({ pending }) => ({ pending: pending.filter(one => one.clientToken !== clientToken) }))
-    if (get().activeId === ref) void thread.actions.refreshThread()
+    if (get().activeId === ref) void messages.refreshThread()
   }
 
   /** What is posted: the text, or the envelope that holds it in a secure conversation. */
