@@ -2,9 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
-import { once } from 'node:events'
-import { command, start } from './support/command.mjs'
+import { command, runSilently } from './support/command.mjs'
 import { build, installPackages, installPrograms } from './support/setUp.mjs'
 
 const count = { passed: 0, failed: 0 }
@@ -12,16 +10,14 @@ const count = { passed: 0, failed: 0 }
 command(async () => {
   await installPackages()
   await installPrograms()
+  const checks = await Promise.all([
+    check('Types', 'typescript/bin/tsc', '--noEmit'),
+    check('Lint', 'oxlint/bin/oxlint', '--deny-warnings'),
+    tests('Unit tests', 'unit'),
+    buildApp(),
+  ])
   // The whole app comes last and alone, since it is timed like a person's day and not like a burst of work.
-  const checks = [
-    ...(await Promise.all([
-      check('Types', 'typescript/bin/tsc', '--noEmit'),
-      check('Lint', 'oxlint/bin/oxlint', '--deny-warnings'),
-      tests('Unit tests', 'unit'),
-      build('programs', 'pages'),
-    ])),
-    await tests('The whole app', 'e2e'),
-  ]
+  if (checks.at(-1)) checks.push(await tests('The whole app', 'e2e'))
   console.log(`\n${count.passed} passed, ${count.failed} failed`)
   return checks.includes(false) ? 1 : 0
 })
@@ -36,12 +32,22 @@ command(async () => {
  */
 async function check(name, script, ...args) {
   const began = performance.now()
-  const child = start(process.execPath, [join('node_modules', script), ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
-  const [output, errors, [code]] = await Promise.all([text(child.stdout), text(child.stderr), once(child, 'exit')])
+  const { code, said } = await runSilently(process.execPath, [join('node_modules', script), ...args])
   const seconds = ((performance.now() - began) / 1000).toFixed(1)
-  if (code !== 0) console.log(`\n${output}${errors}`)
+  if (code !== 0) console.log(`\n${said}\n`)
   console.log(`${code === 0 ? '✓' : '✗'} ${name} (${seconds} s)`)
   return code === 0
+}
+
+/** @returns {Promise<boolean>} whether it worked */
+async function buildApp() {
+  try {
+    await build('programs', 'pages')
+    return true
+  } catch (error) {
+    console.log(error.message)
+    return false
+  }
 }
 
 /**

@@ -2,21 +2,17 @@ import { createHash } from 'node:crypto'
 import { accessSync, constants, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { execFileSync } from 'node:child_process'
-import { Complaint, run } from './command.mjs'
+import { Complaint, runSilently } from './command.mjs'
 import { withLock } from './lock.mjs'
 import { ROOT } from './paths.mjs'
-
-// Progress goes to the error output, since a command's own output may be read by a program.
-const progress = { stdio: ['ignore', 2, 2] }
 
 /** Installs the packages of `package-lock.json` where they are missing or of another version. */
 export async function installPackages() {
   if (packagesAreThere()) return
   await withLock('set-up', async () => {
     if (packagesAreThere()) return
-    console.error('Installing packages …')
-    const code = await run('npm', ['ci', '--no-audit', '--no-fund'], { ...progress, shell: process.platform === 'win32' })
-    if (code !== 0) throw new Complaint('The packages could not be installed; npm tells why above.')
+    const options = { shell: process.platform === 'win32' }
+    await step('Installing packages', 'npm', ['ci', '--no-audit', '--no-fund'], options)
   })
 }
 
@@ -61,12 +57,10 @@ export async function installPrograms() {
     throw new Complaint(`Missing on this machine. Install first:\n  sudo apt-get install ${missing.join(' ')}`)
   }
   await withLock('set-up', async () => {
-    console.error(`Installing ${missing.join(', ')} …`)
-    const options = { stdio: ['ignore', 'ignore', 2], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }
-    await run('apt-get', ['update', '-qq'], options)
-    const patience = ['-o', 'DPkg::Lock::Timeout=300']
-    const code = await run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...patience, ...missing], options)
-    if (code !== 0) throw new Complaint('The programs could not be installed; apt-get tells why above.')
+    const options = { env: { DEBIAN_FRONTEND: 'noninteractive' } }
+    await step("Reading the list of the system's packages", 'apt-get', ['update'], options)
+    const settings = ['-y', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300']
+    await step(`Installing ${missing.join(', ')}`, 'apt-get', ['install', ...settings, ...missing], options)
   })
 }
 
@@ -109,10 +103,8 @@ export async function build(...parts) {
   await withLock('set-up', async () => {
     const changed = parts.filter(part => !isBuilt(part))
     if (changed.length === 0) return
-    console.error(`Building the ${changed.join(' and the ')} …`)
     const marks = changed.map(part => [part, sourceMark(part)])
-    const code = await run(process.execPath, ['scripts/build.mjs', ...changed], progress)
-    if (code !== 0) throw new Complaint('The build failed; it tells why above.')
+    await step(`Building the ${changed.join(' and the ')}`, process.execPath, ['scripts/build.mjs', ...changed])
     for (const [part, mark] of marks) writeFileSync(markFile(part), mark)
   })
 }
@@ -147,4 +139,18 @@ function filesOf(path) {
   const found = statSync(path, { throwIfNoEntry: false })
   if (!found?.isDirectory()) return found ? [path] : []
   return readdirSync(path, { recursive: true }).sort().map(file => join(path, String(file)))
+}
+
+/**
+ * One step of the set-up. It goes to the error output, since a command's own output may be read by a program.
+ *
+ * @param {string} name
+ * @param {string} program
+ * @param {string[]} args
+ * @param {import('node:child_process').SpawnOptions} [options]
+ */
+async function step(name, program, args, options) {
+  console.error(`${name} …`)
+  const { code, said } = await runSilently(program, args, options)
+  if (code !== 0) throw new Complaint(`${said}\n\n${name} failed; the reason stands above.`)
 }
