@@ -21,11 +21,11 @@ type Fixtures = { openApp: (options?: { profile?: string }) => Promise<App> }
 
 /** `openApp` starts the app on a profile of its own. A failed test leaves pictures and logs in `e2e/failures`. */
 export const test = base.extend<Fixtures>({
-  openApp: async ({ task, onTestFailed }, use) => {
+  openApp: async ({ task, onTestFailed }, provide) => {
     const apps: App[] = []
     const folders: string[] = []
     onTestFailed(() => Promise.all(apps.map((app, index) => keepTraces(app, `${task.name} ${index + 1}`))).then(() => {}))
-    await use(async ({ profile = newFolder(folders) } = {}) => {
+    await provide(async ({ profile = newFolder(folders) } = {}) => {
       const app = await openApp(profile)
       apps.push(app)
       return app
