@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 
@@ -16,7 +17,7 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     sourcemap: true,
     chunkSizeWarningLimit: 2000,
-    rolldownOptions: { input: { index: 'renderer/index.html' } },
+    rolldownOptions: { input: { index: join(import.meta.dirname, 'renderer/index.html') } },
   },
   css: { modules: { localsConvention: 'camelCaseOnly' } },
 })
