@@ -27,6 +27,11 @@ export type Account = {
   readonly listings: Map<string, Promise<PeerDevice[]>>
   /** People who had a device with wrong keys, and when their keys may be asked for again. */
   readonly refusedUntil: Map<string, number>
+  /**
+   * Messages that no session opened, by the sending device. They are merged again and again, and trying them is dear;
+   * before something else from the same device has opened it would end in the same way.
+   */
+  readonly unopened: Map<string, Set<string>>
   /** The last bound client, for what has to be asked in the background. */
   client: ApiClient | null
 }

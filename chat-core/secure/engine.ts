@@ -40,8 +40,6 @@ export type SecureAccount = {
   decryptMessages(ref: ConversationRef, messages: Message[]): Message[]
   /** Keeps the text of a message that this device has sent, under the number that the server gave it. */
   recordOwn(ref: ConversationRef, seq: number, record: SecureRecord): void
-  /** A message was deleted: its text goes from previews and search. */
-  forgetMessage(ref: ConversationRef, seq: number): void
 
   /** The list preview of a secure conversation; null leaves the server's. */
   securePreview(conversation: Conversation): string | null
@@ -71,7 +69,6 @@ export const withoutKeys: SecureAccount = {
   retryKeys: () => {},
   decryptMessages: (_ref, messages) => markUnreadable(messages),
   recordOwn: () => {},
-  forgetMessage: () => {},
   securePreview: securePlaceholder,
   search: () => [],
   sealUnsent: () => null,

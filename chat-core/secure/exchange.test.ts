@@ -52,7 +52,4 @@ const write = (state: RatchetState, messages: Recorded[]) =>
   })
 
 const read = (state: RatchetState, messages: Recorded[]) =>
-  messages.map(({ header, ciphertext }) => {
-    const plaintext = ratchetDecrypt(state, header, base64Decode(ciphertext))
-    return plaintext && utf8Decode(plaintext)
-  })
+  messages.map(({ header, ciphertext }) => ratchetDecrypt(state, header, base64Decode(ciphertext), utf8Decode))

@@ -14,8 +14,8 @@ import {
 import { sessionKey, type KeyRing } from './keyRing.ts'
 import { addSession, sendingSession } from './peers.ts'
 import { openRandomNonce, sealRandomNonce } from './primitives.ts'
-import { followsChain, ratchetDecrypt, ratchetEncrypt } from './ratchet.ts'
-import { answerStart, type PeerSession, type X3dhHeader } from './sessionStart.ts'
+import { followsChain, ratchetDecrypt, ratchetEncrypt, type RatchetHeader } from './ratchet.ts'
+import { answerStart, type PeerSession } from './sessionStart.ts'
 
 /** Takes a ratchet step with every device. A device without a session gets no entry. */
 export function sealMessage(
@@ -40,63 +40,64 @@ export function sealMessage(
   return { v: 1, alg: 'x3dh-dr-v1', from, payload, keys: [own, ...others] }
 }
 
-export type Opening =
-  | { kind: 'opened'; content: MessageContent }
-  | { kind: 'unreadable' }
-  /** The sender's device starts a session with another key than the directory last listed for it. */
-  | { kind: 'doubtful'; start: X3dhHeader }
-
-const UNREADABLE: Opening = { kind: 'unreadable' }
+/** `doubtful`: the sender's device starts a session with another key than the directory last listed for it. */
+export type Opening = MessageContent | 'unreadable' | 'doubtful'
 
 /** Opens a message that was sent to this device. Whatever is wrong with it, its sessions stay as they were. */
-export function openMessage({ ring, me, clock }: Account, message: Message): Opening {
+export function openMessage(account: Account, message: Message): Opening {
   const envelope = message.ciphertext
-  if (!isSecureEnvelope(envelope) || typeof message.sender_email !== 'string') return UNREADABLE
-  const entry = findKeyEntry(envelope.keys, ring.identity.deviceId)
-  if (!entry) return UNREADABLE
+  if (!isSecureEnvelope(envelope) || typeof message.sender_email !== 'string') return 'unreadable'
+  const { deviceId, localKey } = account.ring.identity
+  const entry = findKeyEntry(envelope.keys, deviceId)
+  if (!entry) return 'unreadable'
   const sender = message.sender_email.toLowerCase()
-
-  let payloadKey: Uint8Array | null
-  if ('self' in entry) {
-    // Anybody can post my envelope again; under another name it isn't what I said.
-    if (envelope.from !== ring.identity.deviceId || sender !== me) return UNREADABLE
-    payloadKey = openRandomNonce(base64Decode(ring.identity.localKey), base64Decode(entry.ct))
-  } else {
-    const key = sessionKey(sender, envelope.from)
-    const sessions = ring.sessions.get(key) ?? []
-    const ciphertext = base64Decode(entry.ct)
-    const openOn = (session: PeerSession) => {
-      const opened = ratchetDecrypt(session.state, entry.header, ciphertext)
-      // The peer has answered, so they hold the session too.
-      if (opened) delete session.pendingX3dh
-      return opened
-    }
-    const { header, x3dh } = entry
-    const started = x3dh && sessions.find(session => session.initEk === x3dh.ek)
-    if (started) {
-      payloadKey = openOn(started)
-    } else if (!x3dh) {
-      const likeliness = ({ state }: PeerSession) => Number(followsChain(state, header))
-      payloadKey = firstOf(sessions.toSorted((a, b) => likeliness(b) - likeliness(a)), openOn)
-    } else {
-      const listed = ring.peers.get(sender)?.get(envelope.from)
-      if (listed && listed.identityKey !== base64Encode(base64Decode(x3dh.ik))) return { kind: 'doubtful', start: x3dh }
-      const session = answerStart(ring.identity, x3dh, envelope.from, new Date(clock.now()).toISOString())
-      payloadKey = session && openOn(session)
-      if (session && payloadKey) {
-        addSession(ring, key, session)
-        if (x3dh.opk_id !== undefined) ring.identity.oneTimePrekeys.delete(x3dh.opk_id)
-      }
-    }
-  }
-  const content = payloadKey && openPayload(payloadKey, envelope.payload)
-  return content ? { kind: 'opened', content } : UNREADABLE
+  if (!('self' in entry)) return openFromPeer(account, sender, envelope, entry)
+  // Anybody can post my envelope again; under another name it isn't what I said.
+  if (envelope.from !== deviceId || sender !== account.me) return 'unreadable'
+  const payloadKey = openRandomNonce(base64Decode(localKey), base64Decode(entry.ct))
+  return (payloadKey && openPayload(payloadKey, envelope.payload)) ?? 'unreadable'
 }
 
-function firstOf<T, R>(items: T[], attempt: (item: T) => R | null): R | null {
-  for (const item of items) {
-    const result = attempt(item)
-    if (result !== null) return result
+function openFromPeer(
+  { ring, clock, unopened }: Account,
+  sender: string,
+  { from: deviceId, payload }: { from: string; payload: string },
+  entry: Extract<EnvelopeKey, { header: RatchetHeader }>,
+): Opening {
+  const { header, x3dh } = entry
+  const key = sessionKey(sender, deviceId)
+  const sessions = ring.sessions.get(key) ?? []
+  const tried = unopened.get(key) ?? new Set<string>()
+  const id = `${header.dh}|${header.n}|${entry.ct}|${payload}`
+  if (tried.has(id)) return 'unreadable'
+
+  const openOn = (session: PeerSession) =>
+    ratchetDecrypt(session.state, header, base64Decode(entry.ct), payloadKey => openPayload(payloadKey, payload))
+  const opened = (session: PeerSession, content: MessageContent) => {
+    // The peer has written on the session, so they hold it too.
+    delete session.pendingX3dh
+    unopened.delete(key)
+    return content
   }
-  return null
+
+  const started = x3dh && sessions.find(session => session.initEk === x3dh.ek)
+  if (x3dh && !started) {
+    const listed = ring.peers.get(sender)?.get(deviceId)
+    if (listed && listed.identityKey !== base64Encode(base64Decode(x3dh.ik))) return 'doubtful'
+    const session = answerStart(ring.identity, x3dh, deviceId, new Date(clock.now()).toISOString())
+    const content = session && openOn(session)
+    if (content) {
+      addSession(ring, key, session)
+      if (x3dh.opk_id !== undefined) ring.identity.oneTimePrekeys.delete(x3dh.opk_id)
+      return opened(session, content)
+    }
+  } else {
+    const likeliness = ({ state }: PeerSession) => Number(followsChain(state, header))
+    for (const session of started ? [started] : sessions.toSorted((a, b) => likeliness(b) - likeliness(a))) {
+      const content = openOn(session)
+      if (content) return opened(session, content)
+    }
+  }
+  unopened.set(key, tried.add(id))
+  return 'unreadable'
 }

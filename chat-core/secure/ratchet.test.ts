@@ -19,10 +19,8 @@ function connect() {
 }
 
 const write = (state: RatchetState, text: string) => ratchetEncrypt(state, utf8Encode(text))
-const read = (state: RatchetState, { header, ciphertext }: ReturnType<typeof write>) => {
-  const plaintext = ratchetDecrypt(state, header, ciphertext)
-  return plaintext && utf8Decode(plaintext)
-}
+const read = (state: RatchetState, { header, ciphertext }: ReturnType<typeof write>) =>
+  ratchetDecrypt(state, header, ciphertext, utf8Decode)
 
 test.each([true, false])('both ends of a start know each other (one-time prekey: %s)', withOneTimePrekey => {
   const kari = createDeviceIdentity('Mac', 'macos')
@@ -73,6 +71,7 @@ test('a changed message leaves the session as it was', () => {
   expect(read(ola, { ...message, header: { ...message.header, n: 0 } })).toBeNull()
   expect(read(ola, { ...message, header: { ...message.header, dh: base64Encode(new Uint8Array(32)) } })).toBeNull()
   expect(read(ola, { ...message, header: { ...message.header, dh: 'kort' } })).toBeNull()
+  expect(ratchetDecrypt(ola, message.header, message.ciphertext, () => null)).toBeNull()
   expect(ola).toEqual(before)
   expect(read(ola, message)).toBe('Hallo')
 })

@@ -95,17 +95,25 @@ export function ratchetEncrypt(
   return { header, ciphertext: sealDerivedNonce(messageKey, plaintext, boundTo(state, header)) }
 }
 
-/** Null when the message doesn't open. The state moves on only when it does. */
-export function ratchetDecrypt(
+/**
+ * Opens a message and answers what `read` makes of it. When it doesn't open, or `read` can't use it, the answer is null
+ * and the state stays as it was: the same message may come again undamaged.
+ */
+export function ratchetDecrypt<T>(
   state: RatchetState,
   header: RatchetHeader,
   ciphertext: Uint8Array,
-): Uint8Array | null {
+  read: (plaintext: Uint8Array) => T | null,
+): T | null {
+  const open = (messageKey: Uint8Array) => {
+    const plaintext = openDerivedNonce(messageKey, ciphertext, boundTo(state, header))
+    return plaintext && read(plaintext)
+  }
   const late = state.skipped.get(skippedId(header.dh, header.n))
   if (late !== undefined) {
-    const plaintext = openDerivedNonce(base64Decode(late), ciphertext, boundTo(state, header))
-    if (plaintext) state.skipped.delete(skippedId(header.dh, header.n))
-    return plaintext
+    const content = open(base64Decode(late))
+    if (content !== null) state.skipped.delete(skippedId(header.dh, header.n))
+    return content
   }
 
   const turns = header.dh !== state.dhr
@@ -126,8 +134,8 @@ export function ratchetDecrypt(
   }
   if (!skipTo(header.n) || ckr === null) return null
   const { messageKey, chainKey } = chainStep(ckr)
-  const plaintext = openDerivedNonce(messageKey, ciphertext, boundTo(state, header))
-  if (!plaintext) return null
+  const content = open(messageKey)
+  if (content === null) return null
 
   Object.assign(state, { dhr, rk, ckr: chainKey, nr: nr + 1 })
   for (const [id, key] of ahead) state.skipped.set(id, key)
@@ -136,7 +144,7 @@ export function ratchetDecrypt(
     state.skipped.delete(id)
   }
   if (turns) startSendingChain(state, header.dh)
-  return plaintext
+  return content
 
   /** Sets aside the keys of the receiving chain up to a message. False: too many to be honest. */
   function skipTo(number: number): boolean {

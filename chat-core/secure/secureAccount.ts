@@ -18,35 +18,35 @@ const UNSENT = utf8Encode('unsent')
 export function createSecureAccount(account: Account, tryAgain: () => void): SecureAccount {
   const { ring, me, stay, changed } = account
   const { records } = ring
-  /** Starts that made us ask the directory again. */
+  /** Messages that made us ask the directory again. */
   const questioned = new Set<string>()
 
-  function keep(ref: string, seq: number, record: SecureRecord): void {
+  const recordOf = (ref: string, seq: number) => records.get(ref)?.get(seq)
+
+  function keep(ref: string, seq: number, record: SecureRecord): SecureRecord {
     const messages = records.get(ref) ?? new Map<number, SecureRecord>()
     records.set(ref, messages.set(seq, record))
-  }
-
-  function read(ref: string, message: Message): SecureRecord | null {
-    const kept = records.get(ref)?.get(message.message_seq)
-    if (kept) return kept
-    const opening = openMessage(account, message)
-    if (opening.kind === 'doubtful') void question(message, opening.start.ek)
-    if (opening.kind !== 'opened') return null
-    const record = { ...opening.content, sender: message.sender_email, at: message.created_at }
-    keep(ref, message.message_seq, record)
     return record
   }
 
+  function open(ref: string, message: Message): SecureRecord | null {
+    const opening = openMessage(account, message)
+    if (opening === 'doubtful') void question(ref, message)
+    if (typeof opening === 'string') return null
+    return keep(ref, message.message_seq, { ...opening, sender: message.sender_email, at: message.created_at })
+  }
+
   /** Either the sender's device has a new key since we last asked, or somebody else writes in its name. */
-  async function question(message: Message, start: string): Promise<void> {
-    if (!account.client || questioned.has(start)) return
-    questioned.add(start)
+  async function question(ref: string, { message_seq: seq, sender_email: sender }: Message): Promise<void> {
+    const id = `${ref} ${seq}`
+    if (!account.client || questioned.has(id)) return
+    questioned.add(id)
     try {
-      await ensurePeers(account, account.client, message.sender_email, message.message_seq - 1)
+      await ensurePeers(account, account.client, sender, seq - 1)
       tryAgain()
     } catch {
       // The message stays unreadable until it is merged once more, and we ask again.
-      questioned.delete(start)
+      questioned.delete(id)
     }
   }
 
@@ -77,31 +77,34 @@ export function createSecureAccount(account: Account, tryAgain: () => void): Sec
     },
 
     decryptMessages(ref, messages) {
-      const before = records.get(ref)?.size ?? 0
-      for (const message of messages) {
-        if (message.deleted) records.get(ref)?.delete(message.message_seq)
-      }
+      let hasNews = false
       const rows = messages.map(message => {
-        if (message.deleted || !isSecureEnvelope(message.ciphertext)) return message
-        return withText(message, read(ref, message))
+        const seq = message.message_seq
+        if (message.deleted) {
+          if (records.get(ref)?.delete(seq)) hasNews = true
+          return message
+        }
+        if (!isSecureEnvelope(message.ciphertext)) return message
+        const kept = recordOf(ref, seq)
+        const record = kept ?? open(ref, message)
+        if (record !== null && !kept) hasNews = true
+        return withText(message, record)
       })
-      if ((records.get(ref)?.size ?? 0) !== before) changed()
+      if (hasNews) changed()
       return rows.some((row, index) => row !== messages[index]) ? rows : messages
     },
 
     recordOwn(ref, seq, record) {
+      // The server chooses the number; it must not put my words in place of somebody else's.
+      if (recordOf(ref, seq)) return
       keep(ref, seq, record)
       changed()
-    },
-
-    forgetMessage(ref, seq) {
-      if (records.get(ref)?.delete(seq)) changed()
     },
 
     securePreview(conversation) {
       const placeholder = securePlaceholder(conversation)
       const seq = conversation.last_message_seq ?? 0
-      return placeholder && (records.get(conversation.conversation_id)?.get(seq)?.text ?? placeholder)
+      return placeholder && (recordOf(conversation.conversation_id, seq)?.text ?? placeholder)
     },
 
     search(query, ref) {

@@ -3,6 +3,7 @@ import { createWorkspace, type Workspace } from '../../workspace-server/workspac
 import type { Message } from '../api/types.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { base64Encode } from './encoding.ts'
+import type { SecureEnvelope } from './envelope.ts'
 import { createDeviceIdentity } from './identity.ts'
 import { memoryKeyStorage } from './keyFile.ts'
 import { openDevice, rowOf, secureConversation, type Device } from './testing/device.ts'
@@ -121,7 +122,7 @@ test('a revoked device is left out, and this one forgets everything', async () =
   expect(eventKinds(ingrid, JONAS)).toEqual(['device_removed'])
 
   // A change that waits to be saved, and one on its way, must not bring the file back.
-  jonas.secure().forgetMessage(ref, 1)
+  jonas.secure().recordOwn(ref, 9, { text: 'Hei', sender: JONAS, at: '' })
   const sending = jonas.say(ref, 'Siste').catch(() => 'not sent')
   await jonas.store.getState().revoke(jonas.client, jonas.store.getState().identity!.deviceId)
   await sending
@@ -205,6 +206,21 @@ test('nobody can repeat my words under another name', async () => {
     ({ message_seq, sender_email, body: '', created_at: '', ciphertext })
   const rows = ingrid.secure().decryptMessages(ref, [row(INGRID, 1), row(JONAS, 2)])
   expect(rows.map(message => [message.body, message.unreadable])).toEqual([['Ja', false], ['', true]])
+})
+
+test('a message that was damaged on the way opens when it comes whole', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  const message = await ingrid.say(ref, 'Hei')
+  const ciphertext = message.ciphertext as SecureEnvelope
+  const damaged = [
+    { ...ciphertext, payload: `${ciphertext.payload.slice(0, -8)}AAAAAAA=` },
+    { ...ciphertext, keys: ciphertext.keys.map(entry => ({ ...entry, ct: `A${entry.ct.slice(1)}A` })) },
+  ]
+  const read = (envelope: unknown) =>
+    jonas.secure().decryptMessages(ref, [{ ...message, ciphertext: envelope }])[0]?.body
+  expect([...damaged, ciphertext].map(read)).toEqual(['', '', 'Hei'])
 })
 
 test('hostile rows are unreadable and nothing more', async () => {

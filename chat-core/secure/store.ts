@@ -109,6 +109,7 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
         client: null,
         listings: new Map(),
         refusedUntil: new Map(),
+        unopened: new Map(),
         inSlices: createSlices(clock),
         async stay(answer) {
           const value = await answer
