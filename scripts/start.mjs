@@ -5,7 +5,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { Complaint, command, run, start } from './support/command.mjs'
-import { isRunning, readPeople, startOrJoin } from './support/localWorkspace.mjs'
+import { electronSwitches, isRunning, readPeople, startOrJoin } from './support/localWorkspace.mjs'
 import { LOCAL, ROOT } from './support/paths.mjs'
 import { build, installPackages, installPrograms } from './support/setUp.mjs'
 
@@ -21,7 +21,7 @@ command(async () => {
   const env = { ...process.env, ZELTO_WORKSPACE: workspace }
   if (reload) env.ZELTO_CHAT_DEV_SERVER = await startPageServer()
   return electron
-    ? run(electron, ['.', ...appArguments], { env })
+    ? run(electron, [...electronSwitches(workspace), '.', ...appArguments], { env })
     : run(process.execPath, ['build/chromium.js', ...appArguments], { env })
 })
 
