@@ -1,42 +1,45 @@
 /** Runners that keep refreshes from piling up. */
 
-type Flight = { current: Promise<unknown>; next: Promise<unknown> | null }
+type Flight = { current: Promise<void>; next: Promise<void> | null }
 
 /** Runs one task at a time under each key. All the calls that come during a run lead to one more run after it. */
 export class SingleFlight {
-  private readonly flights = new Map<string, Flight>()
+  private flights = new Map<string, Flight>()
 
   /** Answers the run that does the work of this call. */
-  run<T>(key: string, task: () => Promise<T>): Promise<T> {
-    const flight = this.flights.get(key)
+  run(key: string, task: () => Promise<void>): Promise<void> {
+    const { flights } = this
+    const flight = flights.get(key)
     if (!flight) return this.start(key, task)
-    const again = () => this.run(key, task)
+    const again = async () => {
+      if (flights === this.flights) await this.run(key, task)
+    }
     flight.next ??= flight.current.then(again, again)
-    return flight.next as Promise<T>
+    return flight.next
   }
 
   inFlight(key: string): boolean {
     return this.flights.has(key)
   }
 
-  /** Forgets what runs, so that the next account needn't wait for it. */
+  /** Another account opens: it needn't wait for what runs, and what was still to come is not wanted any more. */
   clear(): void {
-    this.flights.clear()
+    this.flights = new Map()
   }
 
-  private start<T>(key: string, task: () => Promise<T>): Promise<T> {
-    const flight = { next: null } as Flight
-    this.flights.set(key, flight)
+  private start(key: string, task: () => Promise<void>): Promise<void> {
+    const { flights } = this
+    const flight: Flight = { current: Promise.resolve(), next: null }
+    flights.set(key, flight)
     const run = async () => {
       try {
-        return await task()
+        await task()
       } finally {
-        if (this.flights.get(key) === flight) this.flights.delete(key)
+        flights.delete(key)
       }
     }
-    const current = run()
-    flight.current = current
-    return current
+    flight.current = run()
+    return flight.current
   }
 }
 

@@ -74,13 +74,12 @@ test('ten calls during a run lead to one more, also when the first fails', async
     runs += 1
     await Promise.resolve()
     if (runs === 1) throw new Error('first')
-    return runs
   }
   const first = flights.run('key', task)
   const others = Array.from({ length: 10 }, () => flights.run('key', task))
   await expect(first).rejects.toThrow('first')
-  expect(new Set(await Promise.all(others))).toEqual(new Set([2]))
-  expect(flights.inFlight('key')).toBe(false)
+  await Promise.all(others)
+  expect([runs, flights.inFlight('key')]).toEqual([2, false])
 })
 
 test('a few lanes work through a list once for each key, and answer in its order', async () => {

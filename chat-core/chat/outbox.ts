@@ -1,5 +1,5 @@
 import { ZeltoHttpError } from '../api/client.ts'
-import { sendMessage } from '../api/teamChat.ts'
+import { sendMessage, type OutgoingMessage } from '../api/teamChat.ts'
 import type { ConversationRef, PendingMessage } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 import { newUuid } from '../uuid.ts'
@@ -24,9 +24,9 @@ export function createOutbox(
 ) {
   const { cache, clock, flights, gate } = core
   let timer: unknown = null
-  /** What the last run of the app left behind. Nothing is sent or saved before it has joined the list. */
-  let left: Promise<void> = Promise.resolve()
-  let isComplete = false
+  /** Reads what the last run of the app left behind. Nothing is sent or saved before that has joined the list. */
+  let loading: Promise<void> = Promise.resolve()
+  let isLoaded = false
 
   const now = () => new Date(clock.now()).toISOString()
   const isWaiting = (entry: PendingMessage) => !entry.failed
@@ -47,7 +47,7 @@ export function createOutbox(
     const isCurrent = sameAccount(get)
     const touched = new Set<ConversationRef>()
     try {
-      await left
+      await loading
       if (isCurrent()) await postAll(touched, isCurrent)
     } finally {
       if (isCurrent()) planRetry()
@@ -88,10 +88,10 @@ export function createOutbox(
   }
 
   async function post(entry: PendingMessage, isCurrent: () => boolean): Promise<void> {
-    const { clientToken, conversationId: ref, translation, nuvra, replyToSeq } = entry
+    const { clientToken, conversationId: ref, replyToSeq } = entry
     const content = await contentOf(entry, isCurrent)
     if (!isCurrent()) return
-    const answer = await sendMessage(get().client, ref, { ...content, translation, nuvra, clientToken, replyToSeq })
+    const answer = await sendMessage(get().client, ref, { ...content, clientToken, replyToSeq })
     if (!isCurrent()) return
     set({ offline: false })
     if (answer?.message) return messages.take(ref, [{ ...answer.message, client_token: clientToken }])
@@ -99,8 +99,12 @@ export function createOutbox(
     if (get().activeId === ref) void messages.refreshThread()
   }
 
-  /** What is posted: the text, or the envelope that holds it in a secure conversation. */
-  async function contentOf({ clientToken, conversationId: ref, body, ...entry }: PendingMessage, isCurrent: () => boolean) {
+  /**
+   * What is posted: the text with its records, or in a secure conversation the envelope alone. The record of a
+   * translation would tell the text.
+   */
+  async function contentOf(entry: PendingMessage, isCurrent: () => boolean): Promise<OutgoingMessage> {
+    const { clientToken, conversationId: ref, body, translation, nuvra } = entry
     const findFullRow = () => {
       const row = findRow(get().conversations, ref)
       return row?.partial ? undefined : row
@@ -109,7 +113,7 @@ export function createOutbox(
     if (!findFullRow()) await lists.fetchRow(ref)
     const row = findFullRow()
     if (!row || !isCurrent()) throw new Error('the conversation is not known')
-    if (!entry.secure && !isSecureConversation(row)) return { body }
+    if (!entry.secure && !isSecureConversation(row)) return { body, translation, nuvra }
     if (entry.envelope) return entry.envelope
     if (!entry.secure) change(clientToken, { secure: true })
     if (!body) throw new Error('the text is sealed under keys that are not loaded')
@@ -140,6 +144,7 @@ export function createOutbox(
       const body = text.trim()
       if (!body || !ref) return
       const row = findRow(conversations, ref)
+      const isSecure = row !== undefined && isSecureConversation(row)
       const entry: PendingMessage = {
         clientToken: newUuid(),
         conversationId: ref,
@@ -147,10 +152,10 @@ export function createOutbox(
         createdAt: now(),
         queuedAt: now(),
         failed: false,
-        ...(row && isSecureConversation(row) && { secure: true }),
+        ...(isSecure && { secure: true }),
         ...(replyTo && { replyToSeq: replyTo.message_seq }),
-        ...(translation && { translation }),
-        ...(nuvra && { nuvra }),
+        ...(translation && !isSecure && { translation }),
+        ...(nuvra && !isSecure && { nuvra }),
       }
       set(({ pending }) => ({ replyTo: null, pending: [...pending, entry] }))
       await flushOutbox()
@@ -171,27 +176,27 @@ export function createOutbox(
 
     /** Saves the outbox. Called on every change of it. */
     save(): void {
-      if (isComplete) void cache.saveOutbox(get().session, get().pending)
+      if (isLoaded) void cache.saveOutbox(get().session, get().pending)
     },
 
     /** Joins what was left unsent with what has been written since the account was opened. */
     load(): Promise<void> {
       const isCurrent = sameAccount(get)
-      isComplete = false
-      left = cache.loadOutbox(get().session).then(entries => {
+      isLoaded = false
+      loading = cache.loadOutbox(get().session).then(entries => {
         if (!isCurrent()) return
-        isComplete = true
+        isLoaded = true
         const older = entries.filter(entry => !findEntry(entry.clientToken))
         if (older.length > 0 || get().pending.length > 0) set(({ pending }) => ({ pending: [...older, ...pending] }))
         expire()
         planRetry()
       })
-      return left
+      return loading
     },
 
     /** The account is closed. Its entries stay in its own cache. */
     stop(): void {
-      isComplete = false
+      isLoaded = false
       clock.clearTimeout(timer)
       timer = null
     },

@@ -121,6 +121,22 @@ test('a stream that was cut goes on where it stopped', async () => {
   expect(wire.count('/messages')).toBe(pages)
 })
 
+test('quick switching leaves one stream, for the conversation that is open', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const streams: { url: string; signal: AbortSignal }[] = []
+  const ingrid = await office.signIn(INGRID, {
+    fetch: (url, init) => {
+      if (url.includes('/events')) streams.push({ url, signal: init.signal! })
+      return wire.fetch(url, init)
+    },
+  })
+  const refs = ingrid.getState().conversations.slice(0, 6).map(row => row.conversation_id)
+  await Promise.all(refs.map(ref => ingrid.getState().openConversation(ref)))
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  const open = streams.filter(({ signal }) => !signal.aborted)
+  expect(open.map(({ url }) => new URL(url).searchParams.get('conversation_id'))).toEqual([refs.at(-1)!.split(':')[1]])
+})
+
 test('a read mark that is confirmed late takes nothing back', async () => {
   const ingrid = await office.signIn(INGRID, { clock: fastClock() })
   const ref = directWith(ingrid, JONAS)

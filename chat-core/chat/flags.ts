@@ -1,0 +1,83 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { Conversation, ConversationRef } from '../api/types.ts'
+import { isRecord, type Profile, type ProfileSettings } from '../profile/profile.ts'
+import { onAccountChange } from './accountChange.ts'
+import type { ChatStore } from './state.ts'
+import { sameAccount } from './world.ts'
+
+/** What a person has marked on their conversations, apart from what the server counts. All their clients show it. */
+export type ChatFlags = { unread: readonly ConversationRef[] }
+
+export type ChatFlagsState = {
+  flags: ChatFlags
+  loaded: boolean
+  error: string | null
+  /** Runs by itself whenever another account opens. */
+  load(): Promise<void>
+  /** Shows at once. A failure takes it back and stands in `error`. */
+  setUnread(ref: ConversationRef, on: boolean): Promise<void>
+}
+export type ChatFlagsStore = StoreApi<ChatFlagsState>
+
+const KEY = 'chatFlags'
+
+export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Profile }): ChatFlagsStore {
+  const store = createStore<ChatFlagsState>()((set, get) => ({
+    ...nothing,
+
+    async load() {
+      const { client, session } = chat.getState()
+      set(nothing)
+      if (!session) return
+      const isCurrent = sameAccount(chat.getState)
+      try {
+        const settings = await profile.readSettings(client)
+        if (isCurrent()) set({ flags: flagsOf(settings), loaded: true })
+      } catch {
+        // Only marks are missing, and every change works on what the server has.
+        if (isCurrent()) set({ loaded: true })
+      }
+    },
+
+    async setUnread(ref, on) {
+      const before = get().flags
+      if (before.unread.includes(ref) === on) return
+      const mark = (flags: ChatFlags, isOn = on): ChatFlags => {
+        const others = flags.unread.filter(one => one !== ref)
+        return { ...flags, unread: isOn ? [...others, ref] : others }
+      }
+      set({ flags: mark(before), error: null })
+      const { client, session } = chat.getState()
+      if (!session) return
+      const isCurrent = sameAccount(chat.getState)
+      try {
+        await profile.profileSettingsUpdate(client, settings => ({ ...settings, [KEY]: mark(flagsOf(settings)) }))
+      } catch {
+        if (isCurrent()) set({ flags: mark(get().flags, !on), error: 'Kunne ikke lagre merkingen.' })
+      }
+    },
+  }))
+
+  onAccountChange(chat, () => void store.getState().load())
+  chat.subscribe(({ activeId }, before) => {
+    if (activeId && activeId !== before.activeId) void store.getState().setUnread(activeId, false)
+  })
+  return store
+}
+
+const nothing = { flags: { unread: [] }, loaded: false, error: null }
+
+/** Unread by the server's count or by the person's own mark. */
+export const isUnreadOrFlagged = (row: Conversation, marked: readonly ConversationRef[]) =>
+  (row.unread_count ?? 0) > 0 || marked.includes(row.conversation_id)
+
+/** Everything is read, and the person marked it unread. */
+export const isFlaggedUnread = (row: Conversation, marked: readonly ConversationRef[]) =>
+  !row.unread_count && marked.includes(row.conversation_id)
+
+function flagsOf(settings: ProfileSettings): ChatFlags {
+  const stored = settings[KEY]
+  if (!isRecord(stored)) return { unread: [] }
+  const unread = Array.isArray(stored.unread) ? stored.unread.filter(ref => typeof ref === 'string') : []
+  return { ...stored, unread }
+}
