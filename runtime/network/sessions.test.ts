@@ -1,12 +1,14 @@
 import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync, brotliCompressSync } from 'node:zlib'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SecureStorage } from '../../desktop/platform.ts'
+import { openCertificate } from '../../workspace-server/certificate.ts'
 import { createNet } from './request.ts'
 import { createSessions } from './sessions.ts'
 
@@ -39,6 +41,21 @@ async function serve(listener: RequestListener): Promise<string> {
   closing.push(() => server.close().closeAllConnections())
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
+
+test('the names of a local workspace lead to its port, for those who know its certificate', async () => {
+  const { cert, key } = openCertificate(dir)
+  const server = createSecureServer({ cert, key }, (request, response) => response.end(request.headers.host)).listen(0)
+  await once(server, 'listening')
+  closing.push(() => server.close().closeAllConnections())
+  const { port } = server.address() as AddressInfo
+  const open = (certificate: string) =>
+    createSessions({ dir, secureStorage: storage, hosts: [{ suffix: '.zelto.localhost', port, certificate }] })
+      .defaultSession.fetch('https://stage.zelto.localhost/')
+
+  expect(await (await open(cert)).text()).toBe('stage.zelto.localhost')
+  const stranger = openCertificate(mkdtempSync(join(dir, 'other-')))
+  await expect(open(stranger.cert)).rejects.toThrow(/certificate/)
+})
 
 test('a refused redirect keeps its cookie, and a low-level request tells where it led', async () => {
   const seen: (string | undefined)[] = []
