@@ -39,7 +39,12 @@ function readPackages(file) {
 
 /** What the app needs on a Linux machine without Electron's binary: Debian's package, and how to see that it is there. */
 const SYSTEM_PACKAGES = [
-  { name: 'chromium', isThere: () => hasProgram('chromium', 'chromium-browser', 'google-chrome') },
+  {
+    name: 'chromium',
+    isThere: () =>
+      Boolean(process.env.ZELTO_ENGINE) ||
+      hasProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'),
+  },
   { name: 'xvfb', isThere: () => hasProgram('Xvfb') || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY) },
   { name: 'dbus', isThere: () => hasProgram('dbus-daemon') },
   { name: 'gnome-keyring', isThere: () => hasProgram('gnome-keyring-daemon') },
