@@ -14,7 +14,7 @@ export interface Emitter<E extends { [K in keyof E]: unknown[] }> {
   removeListener<K extends keyof E>(event: K, listener: (...args: E[K]) => void): unknown
 }
 
-export interface PlatformApp extends Emitter<{
+export type AppEvents = {
   'second-instance': [event: unknown, argv: string[]]
   'open-url': [event: PlatformEvent, url: string]
   'open-file': [event: PlatformEvent, path: string]
@@ -23,7 +23,9 @@ export interface PlatformApp extends Emitter<{
   'will-quit': []
   quit: []
   'window-all-closed': []
-}> {
+}
+
+export interface PlatformApp extends Emitter<AppEvents> {
   readonly isPackaged: boolean
   readonly commandLine: { getSwitchValue(name: string): string }
   getVersion(): string
@@ -134,7 +136,7 @@ export interface Frame {
   readonly url: string
 }
 
-export interface WebContents extends Emitter<{
+export type PageEvents = {
   'did-finish-load': []
   'did-start-navigation': [details: { isMainFrame: boolean; isSameDocument: boolean }]
   'will-navigate': [event: PlatformEvent & { url: string }]
@@ -142,7 +144,9 @@ export interface WebContents extends Emitter<{
   'will-attach-webview': [event: PlatformEvent]
   'console-message': [event: { level: string | number; message: string; sourceId: string; lineNumber: number }]
   'render-process-gone': [event: unknown, details: { reason: string; exitCode: number }]
-}> {
+}
+
+export interface WebContents extends Emitter<PageEvents> {
   readonly mainFrame: Frame
   getURL(): string
   send(channel: string, ...args: unknown[]): void
@@ -174,7 +178,7 @@ export type WindowOptions = {
   }
 }
 
-export interface PlatformWindow extends Emitter<{
+export type WindowEvents = {
   'ready-to-show': []
   resize: []
   move: []
@@ -185,7 +189,9 @@ export interface PlatformWindow extends Emitter<{
   hide: []
   show: []
   blur: []
-}> {
+}
+
+export interface PlatformWindow extends Emitter<WindowEvents> {
   readonly webContents: WebContents
   /** Rejects when the page fails to load or the load is aborted. */
   loadURL(url: string): Promise<void>

@@ -1,0 +1,189 @@
+import type { Wire } from './wire.ts'
+
+/** What a page's start script tells the desktop process. */
+export type PageMessage =
+  | { type: 'invoke'; call: number; channel: string; args: unknown[] }
+  /** The page wants to open a window. */
+  | { type: 'open'; url: string }
+  /** The page wants to go elsewhere; it stays where it is until it is sent there. */
+  | { type: 'navigate'; url: string }
+  | { type: 'colorScheme'; dark: boolean }
+
+/** What it is told. */
+export type DesktopMessage =
+  | { type: 'answer'; call: number; value: unknown }
+  | { type: 'failure'; call: number; message: string }
+  | { type: 'event'; channel: string; args: unknown[] }
+
+export type PageOptions = {
+  /** The engine's binding to the desktop process: a global that the start script takes away. */
+  binding: string
+  /** The global under which the desktop process finds this page, with a name that no page can know. */
+  receiver: string
+  schemes: readonly string[]
+  platform: string
+  /** Lets a page of the development server call our schemes, which get no cookie from it. */
+  admission: { origin: string; header: string; value: string } | null
+}
+
+type Preload = (require: (name: string) => unknown, process: { platform: string }, module: object, exports: object) => void
+
+/**
+ * Runs in every document of a window before the document's own scripts: gives `preload` the modules it asks for, maps
+ * the app's schemes to what the engine knows, and leaves every way out of the page to the desktop process.
+ * Pages run this function from its text, so it uses nothing outside itself.
+ */
+export function installPage(options: PageOptions, wire: Wire, preload: Preload): void {
+  const globals = window as unknown as Record<string, unknown>
+  const binding = globals[options.binding] as (text: string) => void
+  delete globals[options.binding]
+  // Frames inside a page (mails, artifacts, previews) get no way to the desktop process.
+  if (window.top !== window) return
+
+  const tell = (message: PageMessage) => binding(wire.encode(message))
+
+  function createIpc() {
+    type Listener = (event: object, ...args: unknown[]) => void
+    const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; channel: string }>()
+    const listeners = new Map<string, Listener[]>()
+    let lastCall = 0
+
+    const receive = (text: string) => {
+      const message = wire.decode(text) as DesktopMessage
+      if (message.type === 'event') {
+        for (const listener of listeners.get(message.channel) ?? []) listener({}, ...message.args)
+        return
+      }
+      const call = waiting.get(message.call)
+      waiting.delete(message.call)
+      if (message.type === 'answer') call?.resolve(message.value)
+      else call?.reject(new Error(`Error invoking remote method '${call.channel}': ${message.message}`))
+    }
+    Object.defineProperty(window, options.receiver, { value: receive })
+
+    return {
+      invoke: (channel: string, ...args: unknown[]) =>
+        new Promise((resolve, reject) => {
+          tell({ type: 'invoke', call: ++lastCall, channel, args })
+          waiting.set(lastCall, { resolve, reject, channel })
+        }),
+      on: (channel: string, listener: Listener) =>
+        void listeners.set(channel, [...(listeners.get(channel) ?? []), listener]),
+      removeListener(channel: string, listener: Listener) {
+        const known = listeners.get(channel) ?? []
+        const index = known.indexOf(listener)
+        if (index >= 0) listeners.set(channel, known.toSpliced(index, 1))
+      },
+    }
+  }
+
+  function mapSchemes() {
+    const own = new RegExp(`^(${options.schemes.join('|')})://([^/?#]*)`, 'i')
+    const isOwn = (address: unknown) => own.test(String(address))
+    const toEngine = (address: unknown) => String(address).replace(own, 'https://$2.$1.internal')
+    const { admission } = options
+    const pass = admission?.origin === location.origin ? admission : null
+
+    const { fetch, Request, XMLHttpRequest } = window
+    class MappedRequest extends Request {
+      constructor(input: RequestInfo | URL, init?: RequestInit) {
+        const own = isOwn(input)
+        super(own ? toEngine(input) : input, own ? { ...init, credentials: 'include' } : init)
+        if (own && pass) this.headers.set(pass.header, pass.value)
+      }
+    }
+    window.Request = MappedRequest
+    window.fetch = async (input, init) =>
+      isOwn(input) ? fetch(new MappedRequest(input as string | URL, init)) : fetch(input, init)
+
+    const open = XMLHttpRequest.prototype.open as (...args: unknown[]) => void
+    XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, method: string, url: string | URL, ...rest: unknown[]) {
+      open.call(this, method, toEngine(url), ...(rest.length ? rest : [true]))
+      if (!isOwn(url)) return
+      this.withCredentials = true
+      if (pass) this.setRequestHeader(pass.header, pass.value)
+    } as typeof XMLHttpRequest.prototype.open
+
+    const setAttribute = Element.prototype.setAttribute
+    Element.prototype.setAttribute = function (name, value) {
+      setAttribute.call(this, name, name === 'src' ? toEngine(value) : value)
+    }
+    for (const { prototype } of [HTMLIFrameElement, HTMLImageElement, HTMLMediaElement]) {
+      const src = Object.getOwnPropertyDescriptor(prototype, 'src')!
+      Object.defineProperty(prototype, 'src', {
+        ...src,
+        set(value) {
+          src.set!.call(this, toEngine(value))
+        },
+      })
+    }
+  }
+
+  function leaveWaysOutToTheDesktop() {
+    window.open = url => {
+      tell({ type: 'open', url: new URL(url ?? 'about:blank', document.baseURI).href })
+      return null
+    }
+    const openLinkElsewhere = (event: MouseEvent) => {
+      const link = event.composedPath().find(target => target instanceof HTMLAnchorElement && target.href)
+      if (event.defaultPrevented || !(link instanceof HTMLAnchorElement) || event.button === 2) return
+      const stays = ['', '_self', '_top', '_parent'].includes(link.target.toLowerCase())
+      if (stays && !event.ctrlKey && !event.shiftKey && event.button === 0) return
+      event.preventDefault()
+      tell({ type: 'open', url: link.href })
+    }
+    handleLast('click', openLinkElsewhere)
+    handleLast('auxclick', openLinkElsewhere)
+
+    const { navigation } = window as unknown as { navigation: EventTarget }
+    navigation.addEventListener('navigate', event => {
+      const { destination, navigationType, downloadRequest } = event as Event & {
+        destination: { url: string; sameDocument: boolean }
+        navigationType: string
+        downloadRequest: string | null
+      }
+      if (destination.sameDocument || navigationType === 'reload' || downloadRequest !== null) return
+      if (!event.cancelable) return
+      event.preventDefault()
+      tell({ type: 'navigate', url: destination.url })
+    })
+
+    // The desktop process decides whether the window closes. The engine only asks where this event is refused.
+    addEventListener('beforeunload', event => event.preventDefault())
+
+    // These keys open the engine's own windows and bars, which the app hasn't got.
+    handleLast('keydown', event => {
+      if (event.ctrlKey && !event.altKey && 'ntosupjhdfg'.includes(event.key.toLowerCase())) event.preventDefault()
+    })
+  }
+
+  /** Calls `listener` after all of the page's own, which then don't see what it prevents. */
+  function handleLast<K extends 'click' | 'auxclick' | 'keydown'>(type: K, listener: (event: WindowEventMap[K]) => void) {
+    const moveToEnd = () => {
+      removeEventListener(type, listener)
+      addEventListener(type, listener)
+    }
+    addEventListener(type, moveToEnd, true)
+  }
+
+  function reportColorScheme() {
+    const dark = matchMedia('(prefers-color-scheme: dark)')
+    dark.addEventListener('change', () => tell({ type: 'colorScheme', dark: dark.matches }))
+  }
+
+  function expose(name: string, value: object) {
+    Object.defineProperty(window, name, { value: Object.freeze(value), enumerable: true })
+  }
+
+  mapSchemes()
+  leaveWaysOutToTheDesktop()
+  reportColorScheme()
+
+  const electron = { contextBridge: { exposeInMainWorld: expose }, ipcRenderer: createIpc() }
+  const require = (name: string) => {
+    if (name === 'electron') return electron
+    throw new Error(`A sandboxed script can't require ${name}`)
+  }
+  const module = { exports: {} }
+  preload(require, { platform: options.platform }, module, module.exports)
+}

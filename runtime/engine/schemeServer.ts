@@ -1,0 +1,139 @@
+import { randomBytes } from 'node:crypto'
+import {
+  constants,
+  createSecureServer,
+  type IncomingHttpHeaders,
+  type OutgoingHttpHeaders,
+  type ServerHttp2Stream,
+} from 'node:http2'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import type { ReadableStream } from 'node:stream/web'
+import { pipeline } from 'node:stream/promises'
+import { keyHash } from '../network/hosts.ts'
+import type { Addresses } from './addresses.ts'
+import { createCertificate } from './certificate.ts'
+
+export type SchemeHandler = (request: Request) => Response | Promise<Response>
+
+/** The loopback server that stands in for the app's own schemes. */
+export interface SchemeServer {
+  readonly port: number
+  /** What the engine must be told to accept this server's certificate. */
+  readonly keyHash: string
+  /** Pages of the app carry this cookie, and nobody else: what the server answers is the person's. */
+  readonly pass: { readonly name: string; readonly value: string }
+  handle(scheme: string, handler: SchemeHandler): void
+  /**
+   * Lets a page of another origin in (the development server's), which carries the pass in the header `PASS_HEADER`,
+   * because the engine sends it no cookie of ours.
+   */
+  admit(origin: string): void
+  close(): void
+}
+
+export const PASS_HEADER = 'x-runtime-pass'
+
+export async function startSchemeServer(addresses: Addresses): Promise<SchemeServer> {
+  const { key, certificate } = createCertificate()
+  const pass = { name: '__Host-pass', value: randomBytes(32).toString('hex') }
+  const handlers = new Map<string, SchemeHandler>()
+  const admitted = new Set<string>()
+
+  // The default window of 64 KB makes an upload wait for each of its parts.
+  const server = createSecureServer({ key, cert: certificate, settings: { initialWindowSize: 4 << 20 } })
+  server.on('session', session => {
+    session.setLocalWindowSize?.(16 << 20)
+    // A page that goes away resets its connection; its streams have told their requests already.
+    session.on('error', () => session.destroy())
+  })
+  server.on('stream', (stream, headers) => void answer(stream, headers))
+
+  function passes(headers: IncomingHttpHeaders): boolean {
+    if (headers[PASS_HEADER] === pass.value) return true
+    // A page's first question about a call to another origin can carry nothing.
+    if (headers[':method'] === 'OPTIONS' && admitted.has(headers.origin ?? '')) return true
+    return (headers.cookie ?? '').split('; ').includes(`${pass.name}=${pass.value}`)
+  }
+
+  async function answer(stream: ServerHttp2Stream, headers: IncomingHttpHeaders) {
+    const aborter = new AbortController()
+    stream.on('close', () => aborter.abort())
+    // An abort by the page arrives as an error too; `close` has told the request.
+    stream.on('error', () => stream.destroy())
+
+    const address = addresses.fromEngine(`https://${headers[':authority']}${headers[':path']}`)
+    const handler = handlers.get(address.slice(0, address.indexOf(':')).toLowerCase())
+    if (!handler || !passes(headers)) {
+      stream.respond({ ':status': handler ? 403 : 404 }, { endStream: true })
+      return
+    }
+    try {
+      const response = await handler(toRequest(stream, headers, address, aborter.signal))
+      if (stream.destroyed) return void response.body?.cancel()
+      const answered = toAnswerHeaders(response)
+      if (!response.body) return stream.respond(answered, { endStream: true })
+      stream.respond(answered)
+      await pipeline(Readable.fromWeb(response.body as ReadableStream), stream)
+    } catch (error) {
+      if (aborter.signal.aborted) return
+      console.error(`${headers[':method']} ${address.replace(/\?.*/, '')} failed:`, error)
+      if (stream.headersSent) stream.close(constants.NGHTTP2_INTERNAL_ERROR)
+      else stream.respond({ ':status': 500 }, { endStream: true })
+    }
+  }
+
+  function toRequest(stream: ServerHttp2Stream, headers: IncomingHttpHeaders, url: string, signal: AbortSignal) {
+    const method = headers[':method'] ?? 'GET'
+    const request = new Request(url, {
+      method,
+      headers: toRequestHeaders(headers),
+      body: method === 'GET' || method === 'HEAD' ? null : (Readable.toWeb(stream) as unknown as BodyInit),
+      duplex: 'half',
+    } as RequestInit)
+    // A signal given to the constructor is followed by a copy, which stops following once the request is forgotten.
+    return Object.defineProperty(request, 'signal', { value: signal })
+  }
+
+  function toRequestHeaders(headers: IncomingHttpHeaders): Headers {
+    const result = new Headers()
+    for (const [name, value] of Object.entries(headers)) {
+      if (name.startsWith(':') || ENGINE_HEADERS.has(name) || value === undefined) continue
+      const text = Array.isArray(value) ? value.join(', ') : value
+      result.set(name, name === 'origin' || name === 'referer' ? addresses.fromEngine(text) : text)
+    }
+    return result
+  }
+
+  function toAnswerHeaders(response: Response): OutgoingHttpHeaders {
+    const result: OutgoingHttpHeaders = { ':status': response.status }
+    for (const [name, value] of response.headers) {
+      if (CONNECTION_HEADERS.has(name)) continue
+      if (name === 'location' || name === 'access-control-allow-origin') result[name] = addresses.toEngine(value)
+      else if (name === 'content-security-policy') result[name] = addresses.policyToEngine(value)
+      else if (name === 'access-control-allow-headers') result[name] = `${value}, ${PASS_HEADER}`
+      else result[name] = value
+    }
+    return result
+  }
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', resolve)
+  })
+
+  return {
+    port: (server.address() as AddressInfo).port,
+    keyHash: keyHash(certificate),
+    pass,
+    handle: (scheme, handler) => void handlers.set(scheme, handler),
+    admit: origin => void admitted.add(origin),
+    close: () => void server.close(),
+  }
+}
+
+/** What the engine adds for its connection to this server; a request of an own scheme has none of it. */
+const ENGINE_HEADERS = new Set(['cookie', 'accept-encoding', 'priority', PASS_HEADER])
+
+/** HTTP/2 refuses the first ones; a page of an own scheme has no cookies. */
+const CONNECTION_HEADERS = new Set(['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'set-cookie'])
