@@ -4,6 +4,7 @@ import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
 import type { PlatformSession, PlatformSessions, SecureStorage } from '../../desktop/platform.ts'
 import { createCookieJar, type SessionJar } from './cookieJar.ts'
 import type { HostMap } from './hosts.ts'
+import { toWebStream } from './streams.ts'
 import { createTransport, type Answer, type Outgoing, type Send } from './transport.ts'
 
 export type PermissionRequestHandler = Parameters<PlatformSession['setPermissionRequestHandler']>[0]
@@ -113,24 +114,4 @@ function decoded({ headers, body }: Answer): Readable {
     // A failure reaches the reader through the last stream.
     return decoder ? pipeline(stream, decoder, () => {}) : stream
   }, body)
-}
-
-/** Unlike `Readable.toWeb`, it takes nothing from the network that its reader hasn't asked for. */
-function toWebStream(readable: Readable): ReadableStream<Uint8Array<ArrayBuffer>> {
-  const chunks = readable[Symbol.asyncIterator]()
-  // The reader learns of a failure when it asks for more; until then nobody else would listen.
-  readable.on('error', () => {})
-  return new ReadableStream(
-    {
-      async pull(controller) {
-        const { done, value } = await chunks.next()
-        if (done) controller.close()
-        else controller.enqueue(value)
-      },
-      cancel() {
-        readable.destroy()
-      },
-    },
-    { highWaterMark: 0 },
-  )
 }
