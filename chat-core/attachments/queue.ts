@@ -1,0 +1,319 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { accountId } from '../../common/account.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import { postAttachment } from '../api/teamChat.ts'
+import type { ConversationRef, Message, PickedFile, SentTranslation } from '../api/types.ts'
+import { onAccountChange } from '../chat/accountChange.ts'
+import { findRow } from '../chat/rows.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { sameAccount } from '../chat/world.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { isSecureConversation } from '../secure/conversations.ts'
+import { prepareImage } from './images.ts'
+import { release, type AttachmentLinks } from './links.ts'
+
+/**
+ * `staged` waits in the tray for the person to send it. A `queued` one is sent as soon as it is ready and its turn has
+ * come. `done` and `cancelled` ones leave by themselves.
+ */
+export type AttachmentStatus = 'staged' | 'queued' | 'uploading' | 'done' | 'failed' | 'cancelled'
+
+export type AttachmentItem = {
+  /** Goes along as the upload's client token, so that a repeated upload stays one message. */
+  id: string
+  conversationId: ConversationRef
+  name: string
+  type: string
+  size?: number
+  width?: number
+  height?: number
+  /** Of an image: a local address that shows it. */
+  previewUri?: string
+  kind?: string
+  durationS?: number
+  /** The text of the message that this file becomes. */
+  caption?: string
+  status: AttachmentStatus
+  /** From 0 to 1. */
+  progress: number
+  error?: string
+  /** The file is in the form in which it is sent. */
+  ready: boolean
+  /** When the person sent it. */
+  sentAt?: string
+}
+
+export type StageOptions = {
+  conversationId: ConversationRef
+  status?: 'staged' | 'queued'
+  caption?: string
+  kind?: string
+  durationS?: number
+}
+
+export type AttachmentState = {
+  /** In the order in which they were added. */
+  items: AttachmentItem[]
+  /** Puts files into the conversation's tray and answers the ids of the new items. */
+  stageFiles(files: readonly PickedFile[], options: { conversationId: ConversationRef }): string[]
+  /** Like `stageFiles`, for callers that send at once or know more about the file, such as a voice message. */
+  stageAttachments(files: readonly PickedFile[], options: StageOptions): string[]
+  /**
+   * Sends what waits in the conversation's tray, with the text under the first file, and answers how many files that
+   * were. At 0 the text is still the caller's to send. Files can't answer a message: while the person answers one, the
+   * text goes out as that answer, and the files without a text.
+   */
+  sendStaged(ref: ConversationRef, caption?: string, translation?: SentTranslation): number
+  /** Ends an upload; any other item goes at once. */
+  cancelAttachment(id: string): void
+  /** Takes an item away, whatever its state. */
+  discardAttachment(id: string): void
+  /** Answers false when the item didn't fail, or was refused before its upload. */
+  retryAttachment(id: string): boolean
+  /** The queue still holds the file. */
+  isAttachmentActive(id: string): boolean
+}
+export type AttachmentQueue = StoreApi<AttachmentState>
+
+const UPLOADS_AT_ONCE = 2
+/** How long a finished item stays. */
+const LINGER_MS = 1500
+const MOST_BYTES = 25 * 1024 * 1024
+const TOO_LARGE = 'Filen er for stor (maks 25 MB)'
+const EMPTY = 'Filen er tom'
+
+/** What an item needs beside what the screens see. An item without one can't be sent any more. */
+type Job = { account: string; file: PickedFile; cancel: AbortController }
+
+type QueueWorld = { links: AttachmentLinks; prepare?: (file: PickedFile) => Promise<PickedFile>; clock?: Clock }
+
+/** Files on their way into conversations: each becomes a message of its own. */
+export function createAttachmentQueue(
+  chat: ChatStore,
+  { links, prepare = prepareImage, clock = systemClock }: QueueWorld,
+): AttachmentQueue {
+  const jobs = new Map<string, Job>()
+  let uploads = 0
+
+  const store = createStore<AttachmentState>()((set, get) => {
+    const change = (id: string, changes: Partial<AttachmentItem>) =>
+      set(({ items }) => ({ items: items.map(item => (item.id === id ? { ...item, ...changes } : item)) }))
+
+    function remove(id: string): void {
+      const item = find(get().items, id)
+      if (!item) return
+      release(item.previewUri)
+      jobs.delete(id)
+      set(({ items }) => ({ items: items.filter(one => one !== item) }))
+    }
+
+    function finish(id: string, changes: Partial<AttachmentItem>): void {
+      change(id, changes)
+      jobs.delete(id)
+      clock.setTimeout(() => remove(id), LINGER_MS)
+    }
+
+    async function makeReady(id: string, job: Job): Promise<void> {
+      // A picture that can't be made smaller goes as it is.
+      job.file = await prepare(job.file).catch(() => job.file)
+      if (jobs.get(id) !== job) return
+      const { name, type, size, width, height } = job.file
+      const error = attachmentSizeError(job.file)
+      if (error) {
+        jobs.delete(id)
+        return change(id, { status: 'failed', error, size })
+      }
+      change(id, { name, type, size, ready: true, ...(width && height && { width, height }) })
+      startUploads()
+    }
+
+    function startUploads(): void {
+      while (uploads < UPLOADS_AT_ONCE) {
+        const next = get().items.find(item => item.status === 'queued' && item.ready)
+        const job = next && jobs.get(next.id)
+        if (!job) return
+        uploads += 1
+        change(next.id, { status: 'uploading', progress: 0 })
+        void upload(next, job).finally(() => {
+          uploads -= 1
+          startUploads()
+        })
+      }
+    }
+
+    async function upload(item: AttachmentItem, job: Job): Promise<void> {
+      const { id, conversationId: ref } = item
+      const isCurrent = sameAccount(chat.getState)
+      let shown = 0
+      try {
+        const answer = await postAttachment(chat.getState().client, ref, job.file, {
+          body: item.caption,
+          kind: item.kind,
+          durationS: item.durationS,
+          clientToken: id,
+          signal: job.cancel.signal,
+          onProgress(sent, total) {
+            const progress = total > 0 ? Math.min(1, sent / total) : 0
+            if (progress - shown < 0.01 && (progress < 1 || shown === 1)) return
+            shown = progress
+            change(id, { progress })
+          },
+        })
+        if (isCurrent()) void land(item, answer?.message)
+        finish(id, { status: 'done', progress: 1 })
+      } catch (error) {
+        if (job.cancel.signal.aborted) finish(id, { status: 'cancelled' })
+        else change(id, { status: 'failed', error: uploadErrorText(error) })
+      }
+    }
+
+    /** Shows the finished upload as the message that it has become. */
+    async function land({ id, conversationId: ref }: AttachmentItem, message: Message | undefined): Promise<void> {
+      const { receiveMessage, refreshConversationRow, refreshInbox, refreshThread } = chat.getState()
+      const previewUri = find(get().items, id)?.previewUri
+      if (message && previewUri) {
+        // The bubble goes on showing the very same picture.
+        links.rememberLocalAttachmentUrl(ref, message.message_seq, message.attachments?.[0]?.index ?? 0, previewUri)
+        change(id, { previewUri: undefined })
+      }
+      if (message) receiveMessage(ref, { ...message, conversation_id: ref })
+      else if (chat.getState().activeId === ref) await refreshThread()
+      await Promise.all([refreshConversationRow(ref), refreshInbox()])
+    }
+
+    const stageAttachments: AttachmentState['stageAttachments'] = (files, options) => {
+      const { conversationId, status = 'staged', caption = '', kind, durationS } = options
+      const { session, conversations } = chat.getState()
+      const row = findRow(conversations, conversationId)
+      const isSecure = row !== undefined && isSecureConversation(row)
+      const sentAt = status === 'queued' ? nowText() : undefined
+      const added = files.map((file, place): AttachmentItem => {
+        // Pictures may still become small enough.
+        const error = isSecure ? NOT_SECURE : isImage(file) && file.size !== 0 ? null : attachmentSizeError(file)
+        return {
+          id: newId(clock.now()),
+          conversationId,
+          name: file.name,
+          type: file.type,
+          size: file.size,
+          width: file.width,
+          height: file.height,
+          previewUri: isImage(file) ? (file.uri ?? (file.blob && URL.createObjectURL(file.blob))) : undefined,
+          kind: kind ?? file.kind,
+          durationS: durationS ?? file.durationS,
+          caption: (place === 0 && caption.trim()) || undefined,
+          status: error ? 'failed' : status,
+          progress: 0,
+          error: error ?? undefined,
+          ready: false,
+          sentAt,
+        }
+      })
+      set(({ items }) => ({ items: [...items, ...added] }))
+      added.forEach(({ id, error }, place) => {
+        if (error || !session) return
+        const job: Job = { account: accountId(session), file: files[place]!, cancel: new AbortController() }
+        jobs.set(id, job)
+        void makeReady(id, job)
+      })
+      return added.map(item => item.id)
+    }
+
+    const nowText = () => new Date(clock.now()).toISOString()
+
+    onAccountChange(chat, () => {
+      const { session } = chat.getState()
+      const account = session && accountId(session)
+      for (const { id, status } of get().items) {
+        // What is under way still arrives, with the login that it began with.
+        if (status === 'uploading' || status === 'done' || jobs.get(id)?.account === account) continue
+        finish(id, { status: 'cancelled', error: 'Kontoen ble byttet' })
+      }
+    })
+
+    return {
+      items: [],
+      stageAttachments,
+      stageFiles: (files, { conversationId }) => stageAttachments(files, { conversationId }),
+
+      sendStaged(ref, caption = '', translation) {
+        const staged = stagedAttachments(get().items, ref)
+        if (staged.length === 0) return 0
+        let text = caption.trim()
+        const { activeId, replyTo, send, setReplyTo } = chat.getState()
+        if (replyTo && activeId === ref) {
+          if (text) void send(text, translation)
+          else setReplyTo(null)
+          text = ''
+        }
+        const sentAt = nowText()
+        set(({ items }) => ({
+          items: items.map(item => {
+            if (!staged.includes(item)) return item
+            return { ...item, status: 'queued', sentAt, caption: (item === staged[0] && text) || undefined }
+          }),
+        }))
+        startUploads()
+        return staged.length
+      },
+
+      cancelAttachment(id) {
+        const job = jobs.get(id)
+        if (find(get().items, id)?.status === 'uploading' && job) job.cancel.abort()
+        else remove(id)
+      },
+      discardAttachment: remove,
+
+      retryAttachment(id) {
+        const item = find(get().items, id)
+        const job = jobs.get(id)
+        if (item?.status !== 'failed' || !job) return false
+        job.cancel = new AbortController()
+        change(id, { status: 'queued', progress: 0, error: undefined, sentAt: item.sentAt ?? nowText() })
+        startUploads()
+        return true
+      },
+      isAttachmentActive: id => jobs.has(id),
+    }
+  })
+  return store
+}
+
+/** What the tray of a conversation holds for the person to send. */
+export const stagedAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
+  items.filter(item => item.conversationId === ref && item.status === 'staged')
+
+/** The tray: what waits for the person, and what was refused before they sent it. */
+export const trayAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
+  items.filter(({ conversationId, status, sentAt }) =>
+    conversationId === ref && (status === 'staged' || (!sentAt && (status === 'failed' || status === 'cancelled'))))
+
+/** What the message list draws below the messages. */
+export const sentPendingAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
+  items.filter(({ conversationId, status, sentAt }) =>
+    conversationId === ref && sentAt !== undefined && ['queued', 'uploading', 'failed'].includes(status))
+
+/** Changes when `sentPendingAttachments` has other items or one of them another status; progress leaves it alone. */
+export const sentPendingKey = (items: readonly AttachmentItem[], ref: ConversationRef) =>
+  sentPendingAttachments(items, ref).map(({ id, status, sentAt }) => `${id}:${status}:${sentAt}`).join('|')
+
+/** Why a file can't be sent, or null. An unknown size passes; the server looks again. */
+export function attachmentSizeError({ size }: Pick<PickedFile, 'size'>): string | null {
+  if (size === 0) return EMPTY
+  return size !== undefined && size > MOST_BYTES ? TOO_LARGE : null
+}
+
+/** The server would get the file in the clear. */
+const NOT_SECURE = 'Filer kan ikke sendes i en sikker samtale'
+
+function uploadErrorText(error: unknown): string {
+  if (!(error instanceof ZeltoHttpError)) return 'Kunne ikke laste opp filen'
+  if (error.status === 413) return TOO_LARGE
+  return error.status === 0 ? 'Ingen nettforbindelse' : error.message
+}
+
+const isImage = ({ type }: PickedFile) => type.startsWith('image/')
+
+const find = (items: readonly AttachmentItem[], id: string) => items.find(item => item.id === id)
+
+const newId = (now: number) => `u-${now.toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
