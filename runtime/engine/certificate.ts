@@ -29,8 +29,13 @@ export function createCertificate(): { key: string; certificate: string } {
 /** One element of the certificate's binary notation (DER): its tag, its length, its content. */
 function element(tag: number, ...parts: Buffer[]): Buffer {
   const content = Buffer.concat(parts)
-  const length = content.length < 128 ? [content.length] : [0x82, content.length >> 8, content.length & 0xff]
-  return Buffer.concat([Buffer.from([tag, ...length]), content])
+  return Buffer.concat([Buffer.from([tag, ...lengthOf(content)]), content])
+}
+
+/** In as few bytes as possible; the engine reads no certificate that wastes one. */
+function lengthOf({ length }: Buffer): number[] {
+  if (length < 0x80) return [length]
+  return length < 0x100 ? [0x81, length] : [0x82, length >> 8, length & 0xff]
 }
 
 const sequence = (...parts: Buffer[]) => element(0x30, ...parts)

@@ -2,15 +2,27 @@ import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import type { Rectangle } from '../../desktop/platform.ts'
 import { connectDevTools, type DevToolsSession } from './devtools.ts'
 
 /** A window of the engine that shows nothing yet. */
-export type BlankPage = { session: DevToolsSession; targetId: string; windowId: number }
+export type BlankPage = {
+  session: DevToolsSession
+  targetId: string
+  windowId: number
+  /** Closes the window without asking its page. */
+  close(): Promise<unknown>
+}
+
+export type Display = { workArea: Rectangle }
 
 export interface Engine {
   readonly browser: DevToolsSession
   /** For example "Chromium 156.0.8078.159". */
   readonly version: string
+  /** What the engine saw of the machine when it started. */
+  readonly displays: Display[]
+  readonly prefersDark: boolean
   openPage(): Promise<BlankPage>
   /** Closes it and waits until it has written its storage. */
   close(): Promise<void>
@@ -95,21 +107,25 @@ export async function startEngine({ executable, profile, title, flags }: EngineO
     const session = browser.session(sessionId)
     await session.send('Runtime.runIfWaitingForDebugger')
     const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget')
-    take({ session, targetId, windowId })
+    take({ session, targetId, windowId, close: () => browser.send('Target.closeTarget', { targetId }) })
   })
 
-  let spare: Promise<BlankPage> | null = awaitPage(1)
+  const firstPage = awaitPage(1)
+  browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }).catch(() => {})
+  let spare: BlankPage | null = await firstPage
   let lastPage = 1
-  await Promise.race([
-    browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-    spare,
+  const [{ product }, displays, prefersDark] = await Promise.all([
+    browser.send<{ product: string }>('Browser.getVersion'),
+    readDisplays(spare.session),
+    readColorScheme(spare.session),
   ])
-  const { product } = await browser.send<{ product: string }>('Browser.getVersion')
 
   return {
     browser,
     version: product.replace(/^\w+\//, 'Chromium '),
-    openPage() {
+    displays,
+    prefersDark,
+    async openPage() {
       if (spare) {
         const first = spare
         spare = null
@@ -147,6 +163,22 @@ const FLAGS = [
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
 ]
+
+async function readDisplays(session: DevToolsSession): Promise<Display[]> {
+  type Screen = { availLeft: number; availTop: number; availWidth: number; availHeight: number; isPrimary: boolean }
+  const { screenInfos } = await session.send<{ screenInfos: Screen[] }>('Emulation.getScreenInfos')
+  return screenInfos
+    .toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+    .map(({ availLeft: x, availTop: y, availWidth: width, availHeight: height }) => ({
+      workArea: { x, y, width, height },
+    }))
+}
+
+async function readColorScheme(session: DevToolsSession): Promise<boolean> {
+  const expression = `matchMedia('(prefers-color-scheme: dark)').matches`
+  const { result } = await session.send<{ result: { value: boolean } }>('Runtime.evaluate', { expression })
+  return result.value
+}
 
 function lastLine(text: string): string {
   return text.trim().split('\n').at(-1) || 'it gave no reason'

@@ -5,7 +5,6 @@ import type { Readable, Writable } from 'node:stream'
 export interface DevToolsSession {
   send<Result = void>(method: string, params?: object): Promise<Result>
   // The protocol's records are the engine's own; each listener names the fields that it reads.
-  // oxlint-disable-next-line typescript/no-explicit-any
   on(method: string, listener: (params: any) => void): void
   /** The session that the engine reported as attached under this id. */
   session(id: string): DevToolsSession

@@ -27,11 +27,7 @@ export type HelperEvents = {
  * Loads an extension without any code of its own into the engine and works through its empty worker.
  * `folder` is where its two files are kept.
  */
-export async function loadHelper(
-  browser: DevToolsSession,
-  folder: string,
-  events: HelperEvents,
-): Promise<EngineHelper> {
+export function loadHelper(browser: DevToolsSession, folder: string, events: HelperEvents): EngineHelper {
   let found = (_worker: DevToolsSession) => {}
   let worker = new Promise<DevToolsSession>(resolve => (found = resolve))
 
@@ -42,10 +38,15 @@ export async function loadHelper(
       const [name, ...args] = JSON.parse(payload) as [keyof HelperEvents, ...never[]]
       ;(events[name] as (...args: never[]) => void)(...args)
     })
-    await session.send('Runtime.addBinding', { name: 'report' })
-    await session.send('Runtime.runIfWaitingForDebugger')
-    await session.send('Runtime.evaluate', { expression: `(${watchWindows})()` })
-    found(session)
+    try {
+      await session.send('Runtime.addBinding', { name: 'report' })
+      await session.send('Runtime.enable')
+      await session.send('Runtime.runIfWaitingForDebugger')
+      await session.send('Runtime.evaluate', { expression: `(${watchWindows})()` })
+      found(session)
+    } catch {
+      // The worker has ended already, and the engine starts another when one is needed.
+    }
     // The engine may restart the worker; calls then wait for the next one.
     void session.ended.then(() => (worker = new Promise(resolve => (found = resolve))))
   })
@@ -62,7 +63,9 @@ export async function loadHelper(
       permissions: ['debugger'],
     }),
   )
-  await browser.send('Extensions.loadUnpacked', { path: folder })
+  browser.send('Extensions.loadUnpacked', { path: folder }).catch(error => {
+    console.error(`Zoom and the window's place are not remembered in this run: ${error.message}`)
+  })
 
   return {
     async setZoomFactor(targetId, factor) {

@@ -7,10 +7,11 @@ import {
   type ServerHttp2Stream,
 } from 'node:http2'
 import type { AddressInfo } from 'node:net'
-import { Readable } from 'node:stream'
-import type { ReadableStream } from 'node:stream/web'
+import { PassThrough, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import type { ReadableStream as NodeReadableStream } from 'node:stream/web'
 import { keyHash } from '../network/hosts.ts'
+import { toWebStream } from '../network/streams.ts'
 import type { Addresses } from './addresses.ts'
 import { createCertificate } from './certificate.ts'
 
@@ -23,7 +24,6 @@ export interface SchemeServer {
   readonly keyHash: string
   /** Pages of the app carry this cookie, and nobody else: what the server answers is the person's. */
   readonly pass: { readonly name: string; readonly value: string }
-  handle(scheme: string, handler: SchemeHandler): void
   /**
    * Lets a page of another origin in (the development server's), which carries the pass in the header `PASS_HEADER`,
    * because the engine sends it no cookie of ours.
@@ -34,10 +34,13 @@ export interface SchemeServer {
 
 export const PASS_HEADER = 'x-runtime-pass'
 
-export async function startSchemeServer(addresses: Addresses): Promise<SchemeServer> {
+/** `handlers` has one for each scheme that is served; more may come at any time. */
+export async function startSchemeServer(
+  addresses: Addresses,
+  handlers: ReadonlyMap<string, SchemeHandler>,
+): Promise<SchemeServer> {
   const { key, certificate } = createCertificate()
   const pass = { name: '__Host-pass', value: randomBytes(32).toString('hex') }
-  const handlers = new Map<string, SchemeHandler>()
   const admitted = new Set<string>()
 
   // The default window of 64 KB makes an upload wait for each of its parts.
@@ -74,7 +77,7 @@ export async function startSchemeServer(addresses: Addresses): Promise<SchemeSer
       const answered = toAnswerHeaders(response)
       if (!response.body) return stream.respond(answered, { endStream: true })
       stream.respond(answered)
-      await pipeline(Readable.fromWeb(response.body as ReadableStream), stream)
+      await pipeline(Readable.fromWeb(response.body as NodeReadableStream), stream)
     } catch (error) {
       if (aborter.signal.aborted) return
       console.error(`${headers[':method']} ${address.replace(/\?.*/, '')} failed:`, error)
@@ -88,7 +91,7 @@ export async function startSchemeServer(addresses: Addresses): Promise<SchemeSer
     const request = new Request(url, {
       method,
       headers: toRequestHeaders(headers),
-      body: method === 'GET' || method === 'HEAD' ? null : (Readable.toWeb(stream) as unknown as BodyInit),
+      body: method === 'GET' || method === 'HEAD' ? null : toWebStream(stream.pipe(new PassThrough())),
       duplex: 'half',
     } as RequestInit)
     // A signal given to the constructor is followed by a copy, which stops following once the request is forgotten.
@@ -126,7 +129,6 @@ export async function startSchemeServer(addresses: Addresses): Promise<SchemeSer
     port: (server.address() as AddressInfo).port,
     keyHash: keyHash(certificate),
     pass,
-    handle: (scheme, handler) => void handlers.set(scheme, handler),
     admit: origin => void admitted.add(origin),
     close: () => void server.close(),
   }

@@ -75,9 +75,11 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     this.#attempt(({ targetId }) => this.#world.setZoomFactor(targetId, factor))
   }
 
-  /** Takes note of what the person did. */
-  zoomChanged(factor: number): void {
-    this.#zoomFactor = factor
+  /** Takes note of what the person did to the page `targetId`, which may be another one. */
+  zoomChanged(targetId: string, factor: number): void {
+    this.#attempt(async page => {
+      if (page.targetId === targetId) this.#zoomFactor = factor
+    })
   }
 
   setWindowOpenHandler(handler: (details: { url: string }) => { action: 'deny' }): void {
