@@ -1,26 +1,45 @@
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
-import { createAttachmentQueue } from './attachments/queue.ts'
+import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
+import { createConversationActions } from './chat/conversationActions.ts'
 import { createChatFlagsStore } from './chat/flags.ts'
+import type { MessageActions } from './chat/messageActions.ts'
+import { createMoving } from './chat/moving.ts'
+import { createReactions } from './chat/reactions.ts'
+import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
 import { createChatPreferencesStore } from './profile/preferences.ts'
 import { createProfile } from './profile/profile.ts'
+import { createMessageSearch } from './search/messageSearch.ts'
+import type { SecureEngine } from './secure/engine.ts'
+import type { ChatCache } from './storage/chatCache.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
 
+type World = { cache: ChatCache; secure: SecureEngine; messageActions: MessageActions }
+
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
-export function createCompanions(chat: ChatStore) {
+export function createCompanions(chat: ChatStore, { cache, secure, messageActions }: World) {
   const profile = createProfile()
   const mediaPrefs = createMediaPrefsStore()
   const attachmentLinks = createAttachmentLinks(chat, { mediaPrefs })
+  const attachments = createAttachmentQueue(chat, { links: attachmentLinks })
   return {
     attachmentLinks,
-    attachments: createAttachmentQueue(chat, { links: attachmentLinks }),
+    attachments,
     chatFlags: createChatFlagsStore(chat, { profile }),
+    conversationActions: createConversationActions(chat),
     mediaPrefs,
+    messageSearch: createMessageSearch(chat, { secure }),
+    moving: createMoving(chat, {
+      cache,
+      hasUploads: ref => sentPendingAttachments(attachments.getState().items, ref).length > 0,
+    }),
     notificationSettings: createNotificationSettingsStore(chat, { profile }),
     preferences: createChatPreferencesStore(chat, { profile }),
     profile,
+    reactions: createReactions(chat),
+    savedMessages: createSavedMessages(chat, { messageActions }),
   }
 }

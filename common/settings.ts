@@ -21,6 +21,15 @@ export const MEDIA_ORIGINS: readonly string[] = ['wss://media.zelto.localhost']
 /** The page that a group invitation is shared as. */
 export const GROUP_INVITE_PAGE = 'https://invite.zelto.localhost/app/invite/index.html'
 
+/** Where somebody who was invited finds the app. */
+export const APP_DOWNLOAD_LINK = 'https://zelto.localhost/last-ned'
+
+/** The address from which the assistant writes. */
+export const ASSISTANT_EMAIL = 'nuvra@zelto.localhost'
+
+/** Where a shared place opens; it is also how clients recognise one, by its path and query. */
+export const MAP_SEARCH_PAGE = 'https://maps.zelto.localhost/maps/search/'
+
 /** The partner portal's origin on each environment. */
 export const PORTAL_ORIGINS: Readonly<Record<EnvironmentKey, string>> = {
   stage: 'https://portal-stage.zelto.localhost',

@@ -1,0 +1,152 @@
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { makeRef, parseRef } from '../api/refs.ts'
+import { putDraft } from '../api/teamChat.ts'
+import type { Conversation, ConversationRef } from '../api/types.ts'
+import type { ChatCache } from '../storage/chatCache.ts'
+import { DIRECT, findRow } from './rows.ts'
+import type { ChatStore } from './state.ts'
+import { sameAccount } from './world.ts'
+
+/** Long conversations take their time. */
+const TIMEOUT_MS = 60_000
+
+export type MovePreview = { message_count?: number; member_count?: number; revokes_invite?: boolean }
+
+export type Moving = {
+  /**
+   * Answers the conversation's new ref, or null when another account was opened meanwhile. Rejects with a text for the
+   * person. After a failure with the code `chat_move_pending` try again with the same key; after any other take a new
+   * one.
+   */
+  moveConversation(ref: ConversationRef, targetCompany: string, idempotencyKey: string): Promise<ConversationRef | null>
+}
+
+type MoveWorld = {
+  cache: ChatCache
+  /** Files that were sent to the conversation and are still on their way. */
+  hasUploads(ref: ConversationRef): boolean
+}
+
+/** Takes a group or a channel to another company. Everything unsent has to be out of it first. */
+export function createMoving(chat: ChatStore, { cache, hasUploads }: MoveWorld): Moving {
+  const get = chat.getState
+  /** The account whose move is under way. */
+  let moving: number | null = null
+  /** Attempts whose draft the server already has. */
+  const stored = new Set<string>()
+
+  return {
+    async moveConversation(ref, target, key) {
+      const { adoption, client, companies, conversations, pending, session, activeId, replyTo } = get()
+      if (!session) throw new Error('Logg inn for å flytte samtalen.')
+      if (moving === adoption) throw new Error('En flytting pågår allerede.')
+      if (pending.some(entry => entry.conversationId === ref) || hasUploads(ref)) {
+        throw new Error('Send eller fjern ventende meldinger før du flytter samtalen.')
+      }
+      if (!findRow(conversations, ref)) throw new Error('Samtalen finnes ikke i listen. Åpne den på nytt.')
+      const company = companies.find(({ slug }) => slug === target)
+      if (!company || target === parseRef(ref).company) throw new Error('Velg et annet firma.')
+
+      const isCurrent = sameAccount(get)
+      const attempt = `${adoption}|${ref}|${target}|${key}`
+      const reply = activeId === ref ? replyTo : null
+      moving = adoption
+      get().cancelDraftSave(ref)
+      // The row shows the draft as it was last written here.
+      const before = findRow(get().conversations, ref)!
+      const draft = before.draft ?? null
+      let moved: MoveResult
+      try {
+        if (!stored.has(attempt)) {
+          const answer = await putDraft(client, ref, draft?.text ?? '', reply?.message_seq ?? draft?.reply_to_seq ?? 0)
+          if (!isCurrent()) return null
+          if (answer?.stored !== true) {
+            throw new Error('Utkastet kunne ikke lagres. Prøv igjen før du flytter samtalen.')
+          }
+          stored.add(attempt)
+        }
+        moved = await runMoveCommand(client, ref, target, key)
+      } catch (error) {
+        if (draft && isCurrent()) get().saveDraft(ref, draft.text)
+        throw error
+      } finally {
+        if (moving === adoption) moving = null
+      }
+      stored.delete(attempt)
+      if (!isCurrent()) return null
+
+      const newRef = makeRef(target, moved.conversation_id)
+      const wasOpen = get().activeId === ref
+      if (wasOpen) get().closeConversation()
+      chat.setState(state => {
+        const row: Conversation = {
+          ...(findRow(state.conversations, ref) ?? before),
+          draft,
+          conversation_id: newRef,
+          company: target,
+          company_slug: target,
+          company_name: company.name,
+          company_no: moved.target_company_no,
+        }
+        const others = state.conversations.filter(one => ![ref, newRef].includes(one.conversation_id))
+        return { conversationRevision: state.conversationRevision + 1, conversations: [...others, row] }
+      })
+      await cache.removeThreadCache(session, ref)
+      if (!isCurrent()) return null
+      await cache.saveSnapshot(session, companies, get().conversations)
+      if (!isCurrent()) return null
+      await get().openConversation(newRef)
+      if (!isCurrent()) return null
+      if (reply && get().activeId === newRef) get().setReplyTo(reply)
+      void get().refreshConversations()
+      void get().refreshInbox()
+      return newRef
+    },
+  }
+}
+
+/** `isAllowed` tells whether the person administrates the workspace. */
+export const canMoveConversation = (isAllowed: boolean, row: Conversation) =>
+  isAllowed
+  && (row.kind === 'group' || row.kind === 'channel')
+  && row.mode !== 'secure'
+  && parseRef(row.conversation_id).company !== DIRECT
+
+export function fetchMovePreview(client: ApiClient, ref: ConversationRef, target: string): Promise<MovePreview> {
+  const { company, id } = parseRef(ref, client.company)
+  return client.forCompany(company).get(`/api/team-chat/conversations/${encodeURIComponent(id)}/move-preview`, {
+    query: { company, target_company: target },
+    timeoutMs: TIMEOUT_MS,
+  })
+}
+
+type MoveResult = { conversation_id: string; target_company: string; target_company_no?: number | null }
+type Command = { status?: string; last_error?: string | null; result?: (MoveResult & { error?: string | null }) | null }
+
+export async function runMoveCommand(
+  client: ApiClient,
+  ref: ConversationRef,
+  target: string,
+  key: string,
+): Promise<MoveResult> {
+  const { company, id } = parseRef(ref, client.company)
+  const answer = await client.forCompany(company).post<{ command?: Command } | null>(
+    '/api/commands',
+    {
+      type: 'chat.move',
+      company,
+      idempotency_key: key,
+      payload: { conversation_id: id, target_company: target },
+    },
+    { query: { company }, timeoutMs: TIMEOUT_MS },
+  )
+  const { status, last_error, result } = answer?.command ?? {}
+  if (status !== 'confirmed') {
+    const message = last_error || result?.error || 'Flyttingen er ikke bekreftet. Prøv igjen.'
+    throw new ZeltoHttpError(409, message, { code: status === 'failed' ? 'chat_move_failed' : 'chat_move_pending' })
+  }
+  if (result?.conversation_id !== id || result.target_company !== target) {
+    throw new Error('Svaret gjelder en annen flytting. Lukk og åpne flyttingen på nytt.')
+  }
+  return result
+}

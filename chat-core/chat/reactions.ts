@@ -1,0 +1,97 @@
+import { ASSISTANT_EMAIL } from '../../common/settings.ts'
+import { deleteFeedback, postReaction, putFeedback } from '../api/teamChat.ts'
+import type { Feedback, Message, Reaction } from '../api/types.ts'
+import type { ChatStore } from './state.ts'
+import { sameAccount } from './world.ts'
+
+export type Reactions = ReturnType<typeof createReactions>
+
+/** What people answer a message with, short of writing. It shows at once, and a failure just takes it back. */
+export function createReactions(chat: ChatStore) {
+  async function change(
+    seq: number,
+    show: (message: Message) => Message,
+    send: (ref: string) => Promise<unknown>,
+  ): Promise<void> {
+    const { activeId: ref, refreshThread } = chat.getState()
+    const before = messageOf(chat, seq)
+    if (!ref || !before) return
+    const isCurrent = sameAccount(chat.getState)
+    const shown = show(before)
+    const put = (from: Message, to: Message) =>
+      chat.setState(({ thread }) => {
+        if (!thread?.messages.includes(from)) return {}
+        return { thread: { ...thread, messages: thread.messages.map(message => (message === from ? to : message)) } }
+      })
+    put(before, shown)
+    try {
+      await send(ref)
+    } catch {
+      // The refresh brings the newest messages alone, and none without a network.
+      if (isCurrent()) put(shown, before)
+    }
+    if (isCurrent()) await refreshThread()
+  }
+
+  return {
+    /** Adds my reaction to a message of the open thread, or takes it back. */
+    async toggleReaction(seq: number, emoji: string): Promise<void> {
+      const { client, me } = chat.getState()
+      const message = messageOf(chat, seq)
+      if (!message) return
+      const on = !hasReacted(message, emoji, me)
+      await change(
+        seq,
+        shown => withReactionToggled(shown, emoji, me, on),
+        ref => postReaction(client, ref, seq, emoji, on),
+      )
+    },
+
+    /** Tells what I think of the assistant's answer; null takes it back. */
+    async rateAssistantReply(seq: number, score: 1 | -1 | null, comment?: string): Promise<void> {
+      const { client, me } = chat.getState()
+      const message = messageOf(chat, seq)
+      if (!message || !isAssistantMessage(message)) return
+      const text = comment?.trim() || null
+      await change(
+        seq,
+        shown => withFeedback(shown, me, score, text),
+        ref => (score === null
+          ? deleteFeedback(client, ref, seq)
+          : putFeedback(client, ref, seq, { score, comment: text })),
+      )
+    },
+  }
+}
+
+const messageOf = (chat: ChatStore, seq: number) =>
+  chat.getState().thread?.messages.find(message => message.message_seq === seq)
+
+export const reactionMembers = ({ members, reacted_by }: Reaction): string[] => members ?? reacted_by ?? []
+
+export const hasReacted = ({ reactions = [] }: Message, emoji: string, member: string) =>
+  reactions.some(reaction => reaction.emoji === emoji && reactionMembers(reaction).includes(member))
+
+export function withReactionToggled(message: Message, emoji: string, me: string, on: boolean): Message {
+  const reactions = (message.reactions ?? []).map(reaction => ({ ...reaction, members: reactionMembers(reaction) }))
+  const own = reactions.find(reaction => reaction.emoji === emoji)
+  if (!own) return on ? { ...message, reactions: [...reactions, { emoji, count: 1, members: [me] }] } : message
+  if (own.members.includes(me) === on) return message
+  own.count = Math.max(0, (own.count ?? own.members.length) + (on ? 1 : -1))
+  own.members = on ? [...own.members, me] : own.members.filter(member => member !== me)
+  return { ...message, reactions: reactions.filter(({ count, members }) => (count ?? members.length) > 0) }
+}
+
+export const isAssistantMessage = ({ sender_email }: Pick<Message, 'sender_email'>) =>
+  sender_email.toLowerCase() === ASSISTANT_EMAIL
+
+export const myFeedbackOf = ({ feedback = [] }: Message, me: string): Feedback | null =>
+  feedback.find(isFeedbackOf(me)) ?? null
+
+export function withFeedback(message: Message, me: string, score: 1 | -1 | null, comment: string | null): Message {
+  const others = (message.feedback ?? []).filter(entry => !isFeedbackOf(me)(entry))
+  const own = score === null ? [] : [{ member_email: me, score, comment: comment?.trim() || null }]
+  return { ...message, feedback: [...others, ...own] }
+}
+
+const isFeedbackOf = (me: string) => (entry: Feedback) => entry.member_email.toLowerCase() === me.toLowerCase()

@@ -1,0 +1,99 @@
+import { makeRef, parseRef } from '../api/refs.ts'
+import { createConversation, sendMessage } from '../api/teamChat.ts'
+import type { Conversation, ConversationRef, Message } from '../api/types.ts'
+import { displayNameFromEmail } from '../text/names.ts'
+import { newUuid } from '../uuid.ts'
+import type { MessageActions } from './messageActions.ts'
+import { DIRECT } from './rows.ts'
+import type { ChatStore } from './state.ts'
+import { sameAccount } from './world.ts'
+
+export type SavedMessages = {
+  /** Rejects with the server's failure when the group is missing and can't be made. */
+  openSavedMessages(): Promise<void>
+  /** Answers the group's ref, or null when nothing was saved and a notice tells why. Rejects when the copy fails. */
+  saveMessageToSaved(message: Message, conversation: Conversation): Promise<ConversationRef | null>
+}
+
+type World = {
+  messageActions: Pick<MessageActions, 'refuseSecureExport' | 'forwardToConversation'>
+  /** Takes the markup out of a message's body. */
+  plainText?: (body: string) => string
+}
+
+const TITLE = 'Lagrede meldinger'
+
+/** What a person keeps for themselves: a group with nobody else in it. */
+export function createSavedMessages(
+  chat: ChatStore,
+  { messageActions, plainText = body => body }: World,
+): SavedMessages {
+  const get = chat.getState
+  /** Two quick presses must not make two groups. */
+  let making: { adoption: number; group: Promise<ConversationRef> } | null = null
+
+  async function ensureSavedMessages(): Promise<ConversationRef> {
+    const { adoption, conversations, me } = get()
+    const group = findSavedMessagesGroup(conversations, me)
+    if (group) return group.conversation_id
+    if (making?.adoption !== adoption) {
+      const made = { adoption, group: makeGroup().finally(() => {
+        if (making === made) making = null
+      }) }
+      making = made
+    }
+    return making!.group
+  }
+
+  async function makeGroup(): Promise<ConversationRef> {
+    const isCurrent = sameAccount(get)
+    const client = get().client.forCompany(DIRECT)
+    const { conversation } = await createConversation(client, { kind: 'group', memberEmails: [], title: TITLE })
+    const ref = makeRef(DIRECT, conversation?.conversation_id ?? '')
+    if (isCurrent()) await get().refreshConversations()
+    return ref
+  }
+
+  return {
+    async openSavedMessages() {
+      const isCurrent = sameAccount(get)
+      const ref = await ensureSavedMessages()
+      if (isCurrent()) await get().openConversation(ref)
+    },
+
+    async saveMessageToSaved(message, conversation) {
+      if (messageActions.refuseSecureExport(message, conversation)) return null
+      const isCurrent = sameAccount(get)
+      const { client } = get()
+      const target = await ensureSavedMessages()
+      if (!isCurrent()) return null
+      const isDirect = parseRef(conversation.conversation_id).company === DIRECT
+      const source = { ...message, conversation_id: conversation.conversation_id }
+      if (isDirect && (await messageActions.forwardToConversation(source, target))) return target
+      // Messages can't be forwarded from one company to another, so a copy goes.
+      const body = copyOf(message, conversation, plainText)
+      await sendMessage(client, target, { body, clientToken: newUuid() })
+      if (isCurrent()) await get().refreshConversations()
+      return target
+    },
+  }
+}
+
+export const findSavedMessagesGroup = (rows: readonly Conversation[], me: string): Conversation | null =>
+  rows.find(({ conversation_id, kind, participants = [] }) => {
+    const present = participants.filter(member => !member.left_at)
+    return kind === 'group'
+      && parseRef(conversation_id).company === DIRECT
+      && present.length === 1
+      && present[0]!.member_email === me
+  }) ?? null
+
+function copyOf(message: Message, conversation: Conversation, plainText: (body: string) => string): string {
+  const title = conversation.display_title || conversation.title || 'samtale'
+  const files = (message.attachments ?? []).map(({ name }) => `📎 ${name ?? 'Fil'}`).join(', ')
+  return [
+    `📌 Fra «${title}» · ${displayNameFromEmail(message.sender_email)}`,
+    plainText(message.body),
+    files && `(vedlegg ble ikke med: ${files})`,
+  ].filter(Boolean).join('\n')
+}

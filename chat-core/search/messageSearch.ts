@@ -1,0 +1,119 @@
+import { accountId } from '../../common/account.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { makeRef, parseRef } from '../api/refs.ts'
+import { searchServer } from '../api/teamChat.ts'
+import type { Company, Conversation, ConversationRef, SearchResult } from '../api/types.ts'
+import { runWithConcurrency } from '../chat/flights.ts'
+import { DIRECT, findRow } from '../chat/rows.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { sameAccount } from '../chat/world.ts'
+import { isSecureConversation } from '../secure/conversations.ts'
+import type { SecureEngine } from '../secure/engine.ts'
+
+export type SearchHit = {
+  conversation_id: ConversationRef
+  message_seq: number
+  sender_email?: string
+  created_at?: string
+  snippet?: string
+  company_slug: string
+  conversation_title?: string
+  /** Found in the texts that this device keeps of secure conversations. */
+  local?: boolean
+}
+
+export type MessageSearch = {
+  /**
+   * Searches one conversation, or all of them; newest hits first. A search of everything that fails somewhere answers
+   * what the rest found. Rejects only when the login is refused in a search of one conversation.
+   */
+  searchMessages(
+    query: string,
+    options?: { conversationId?: ConversationRef; signal?: AbortSignal },
+  ): Promise<SearchHit[]>
+}
+
+export const SHORTEST_QUERY = 2
+
+/** The server never sees the texts of secure conversations, so those are searched on this device. */
+export function createMessageSearch(chat: ChatStore, { secure }: { secure: SecureEngine }): MessageSearch {
+  function searchSecureRecords(query: string, ref?: ConversationRef): SearchHit[] {
+    const { conversations, session } = chat.getState()
+    if (!session) return []
+    return secure.forAccount(accountId(session)).search(query, ref).map(({ conversationRef, seq, record }) => ({
+      conversation_id: conversationRef,
+      message_seq: seq,
+      sender_email: record.sender,
+      created_at: record.at,
+      snippet: snippetOf(record.text, query),
+      ...placeOf(findRow(conversations, conversationRef), parseRef(conversationRef).company),
+      local: true,
+    }))
+  }
+
+  async function searchCompany(client: ApiClient, company: string, query: string, options: SearchOptions) {
+    const answer = await searchServer(client.forCompany(company), query, options)
+    const { conversations } = chat.getState()
+    return (answer?.results ?? []).map((result: SearchResult): SearchHit => {
+      const ref = makeRef(company, result.conversation_id)
+      return { ...result, conversation_id: ref, ...placeOf(findRow(conversations, ref), company) }
+    })
+  }
+
+  return {
+    async searchMessages(text, { conversationId: ref, signal } = {}) {
+      const query = text.trim()
+      const { client, companies, conversations, session } = chat.getState()
+      if (query.length < SHORTEST_QUERY || !session) return []
+      const isCurrent = sameAccount(chat.getState)
+      if (ref) {
+        const row = findRow(conversations, ref)
+        if (row && isSecureConversation(row)) return searchSecureRecords(query, ref)
+        try {
+          const hits = await searchCompany(client, parseRef(ref, client.company).company, query, {
+            conversationId: ref,
+            signal,
+          })
+          return isCurrent() ? hits : []
+        } catch (error) {
+          if (error instanceof ZeltoHttpError && error.isAuth) throw error
+          return []
+        }
+      }
+      const found = await runWithConcurrency(
+        searchCompaniesFor(companies, conversations),
+        // One company that doesn't answer must not hide what the others have.
+        company => searchCompany(client, company, query, { signal }).catch(() => []),
+        { concurrency: 8, key: company => company },
+      )
+      if (!isCurrent()) return []
+      return [...searchSecureRecords(query), ...found.flat()].sort(byNewest)
+    },
+  }
+}
+
+type SearchOptions = { conversationId?: ConversationRef; signal?: AbortSignal }
+
+const placeOf = (row: Conversation | undefined, company: string) => ({
+  company_slug: row?.company_slug || company,
+  conversation_title: row?.display_title || row?.title || undefined,
+})
+
+/** Companies without any conversation have nothing to find, unless the list isn't here yet. */
+export function searchCompaniesFor(companies: readonly Company[], rows: readonly Conversation[]): string[] {
+  const withRows = new Set(rows.map(row => parseRef(row.conversation_id).company))
+  const slugs = companies.map(company => company.slug).filter(slug => rows.length === 0 || withRows.has(slug))
+  return [...slugs, DIRECT]
+}
+
+const BEFORE = 60
+const LENGTH = 160
+
+function snippetOf(text: string, query: string): string {
+  const start = Math.max(0, text.toLowerCase().indexOf(query.toLowerCase()) - BEFORE)
+  return `${start ? '…' : ''}${text.slice(start, start + LENGTH)}`
+}
+
+function byNewest({ created_at: a = '' }: SearchHit, { created_at: b = '' }: SearchHit): number {
+  return a < b ? 1 : a > b ? -1 : 0
+}
