@@ -1,3 +1,5 @@
+import { setConversationCreatedHook } from './api/teamChat.ts'
+import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
@@ -9,11 +11,13 @@ import { createReactions } from './chat/reactions.ts'
 import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
+import { createConversationDefaults } from './profile/conversationDefaults.ts'
 import { createChatPreferencesStore } from './profile/preferences.ts'
 import { createProfile } from './profile/profile.ts'
 import { createMessageSearch } from './search/messageSearch.ts'
 import type { SecureEngine } from './secure/engine.ts'
 import type { ChatCache } from './storage/chatCache.ts'
+import { createTranslationStore } from './translation/translations.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
 
@@ -25,6 +29,10 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const mediaPrefs = createMediaPrefsStore()
   const attachmentLinks = createAttachmentLinks(chat, { mediaPrefs })
   const attachments = createAttachmentQueue(chat, { links: attachmentLinks })
+  const nuvraSettings = createNuvraSettingsStore(chat)
+  const translations = createTranslationStore(chat)
+  const preferences = createChatPreferencesStore(chat, { profile })
+  setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
     attachmentLinks,
     attachments,
@@ -37,9 +45,11 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
       hasUploads: ref => sentPendingAttachments(attachments.getState().items, ref).length > 0,
     }),
     notificationSettings: createNotificationSettingsStore(chat, { profile }),
-    preferences: createChatPreferencesStore(chat, { profile }),
+    nuvraSettings,
+    preferences,
     profile,
     reactions: createReactions(chat),
     savedMessages: createSavedMessages(chat, { messageActions }),
+    translations,
   }
 }

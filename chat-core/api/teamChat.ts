@@ -23,6 +23,7 @@ import type {
   PostingPolicy,
   SearchResult,
   SentTranslation,
+  Translation,
 } from './types.ts'
 
 const BASE = '/api/team-chat'
@@ -312,7 +313,7 @@ export function putTranslationSettings(
   return call.put(`${path}/translation`, settings, { query })
 }
 
-export type AssistantSettings = { nuvra_read?: boolean; nuvra_suggest?: boolean }
+export type AssistantSettings = { nuvra_read?: boolean; nuvra_suggest?: 'auto' | 'manual' }
 
 export function putAssistantSettings(
   client: ApiClient,
@@ -337,7 +338,7 @@ export function translateMessage(
   ref: ConversationRef,
   seq: number,
   to?: string | null,
-): Promise<{ translation?: unknown }> {
+): Promise<{ translation?: Translation | null }> {
   const { call, path, query } = scope(client, ref)
   return call.post(`${path}/messages/${seq}/translate`, to ? { to } : {}, { query })
 }
@@ -345,7 +346,7 @@ export function translateMessage(
 export function translateText(
   client: ApiClient,
   { text, to, conversationId }: { text: string; to: string; conversationId?: ConversationRef },
-): Promise<{ translation?: unknown }> {
+): Promise<{ translation?: Translation | null }> {
   const { company, id } = parseRef(conversationId ?? '', client.company)
   return client
     .forCompany(company)

@@ -97,7 +97,7 @@ export type Conversation = {
   translate_to?: string | null
   translate_send_to?: string | null
   nuvra_read?: boolean
-  nuvra_suggest?: boolean
+  nuvra_suggest?: 'auto' | 'manual'
   /**
    * Set by the page on a row that only the inbox has told of. It says nothing about `mode` or the participants,
    * so nobody may write in the conversation before its full row is here.
@@ -139,6 +139,8 @@ export type LiveLocationRecord = {
   stopped_at?: string | null
   live?: boolean
 }
+/** What the server's translator answers. */
+export type Translation = { body: string; source_language?: string; target_language?: string }
 /** Goes with a message that was translated before it was sent; `body` is then the translation. */
 export type SentTranslation = { source_body: string; source_language?: string; target_language?: string }
 /** The assistant's record on a message, sent and kept as the composer made it. */
@@ -172,7 +174,7 @@ export type Message = {
   card?: unknown
   translation?: SentTranslation | null
   /** The server's translation into the reader's language. */
-  translated?: { body: string } | null
+  translated?: Translation | null
   nuvra?: AssistantRecord | null
   /** Set by the page: the message came in an envelope. */
   secure?: boolean

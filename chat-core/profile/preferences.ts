@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { normalizeSuggestMode, type SuggestMode } from '../assistant/nuvraSettings.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sameAccount } from '../chat/world.ts'
@@ -15,8 +16,6 @@ export type ComposerPrefs = {
 
 /** What the assistant may do in conversations that the person starts from now on. */
 export type NuvraDefaults = { canReadDefault: boolean; suggestions: SuggestMode }
-/** When the assistant proposes answers: as soon as somebody writes, or only when asked. */
-export type SuggestMode = 'auto' | 'manual'
 
 export type ChatPreferencesState = {
   composer: ComposerPrefs
@@ -117,8 +116,6 @@ export function nuvraDefaultsOf(stored: unknown): NuvraDefaults {
   const record = isRecord(stored) ? stored : {}
   return { canReadDefault: flagOr(record.canReadDefault, false), suggestions: normalizeSuggestMode(record.suggestions) }
 }
-
-export const normalizeSuggestMode = (value: unknown): SuggestMode => (value === 'manual' ? 'manual' : 'auto')
 
 function languageTagOrNull(value: unknown): string | null {
   const tag = typeof value === 'string' ? value.trim() : ''

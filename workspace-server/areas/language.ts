@@ -52,7 +52,7 @@ export const languageArea: Area = {
       const body = await readBody(c)
       const answer = {
         nuvra_read: flag(body, 'nuvra_read', member.nuvra_read),
-        nuvra_suggest: flag(body, 'nuvra_suggest', member.nuvra_suggest),
+        nuvra_suggest: 'nuvra_suggest' in body ? suggestModeOf(body.nuvra_suggest) : member.nuvra_suggest,
       }
       db.run(
         'UPDATE members SET nuvra_read = ?, nuvra_suggest = ? WHERE conversation_id = ? AND email = ?',
@@ -83,6 +83,11 @@ function languageOf(value: unknown): string | null {
   const known = LANGUAGES.find(({ code }) => code === value)
   if (!known) throw new Refusal(400, 'Ukjent språk.')
   return known.code
+}
+
+function suggestModeOf(value: unknown): 'auto' | 'manual' {
+  if (value !== 'auto' && value !== 'manual') throw new Refusal(400, 'Ukjent valg for forslag.')
+  return value
 }
 
 function flag(body: Body, field: string, current: number): boolean {

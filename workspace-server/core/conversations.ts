@@ -16,7 +16,7 @@ CREATE TABLE IF NOT EXISTS members (
   last_read_seq INTEGER NOT NULL DEFAULT 0, last_read_at TEXT,
   muted INTEGER NOT NULL DEFAULT 0, pinned INTEGER NOT NULL DEFAULT 0, archived INTEGER NOT NULL DEFAULT 0,
   draft TEXT, draft_reply_to INTEGER, translate_to TEXT, translate_send_to TEXT,
-  nuvra_read INTEGER NOT NULL DEFAULT 1, nuvra_suggest INTEGER NOT NULL DEFAULT 0,
+  nuvra_read INTEGER NOT NULL DEFAULT 0, nuvra_suggest TEXT NOT NULL DEFAULT 'auto',
   PRIMARY KEY (conversation_id, email)
 ) WITHOUT ROWID;
 CREATE INDEX IF NOT EXISTS conversations_of_person ON members (email, left_at);
@@ -53,7 +53,7 @@ export type Member = {
   translate_to: string | null
   translate_send_to: string | null
   nuvra_read: number
-  nuvra_suggest: number
+  nuvra_suggest: 'auto' | 'manual'
 }
 
 /** Somebody's place in a conversation: whoever holds one may read it. */
@@ -245,7 +245,7 @@ type ListedConversation = Conversation & {
   translate_to: string | null
   translate_send_to: string | null
   nuvra_read: number
-  nuvra_suggest: number
+  nuvra_suggest: 'auto' | 'manual'
   last_sender: string | null
   last_at: string | null
   last_body: string | null
@@ -319,7 +319,7 @@ function conversationRow(me: string, row: ListedConversation, members: Participa
     translate_to: row.translate_to,
     translate_send_to: row.translate_send_to,
     nuvra_read: row.nuvra_read === 1,
-    nuvra_suggest: row.nuvra_suggest === 1,
+    nuvra_suggest: row.nuvra_suggest,
   }
 }
 

@@ -14,6 +14,6 @@ export const LANGUAGES = [
   { code: 'uk', name: 'Ukrainsk' },
 ]
 
-export function translate(text: string, to: string): string {
-  return `[${to}] ${text}`
+export function translate(text: string, to: string) {
+  return { body: `[${to}] ${text}`, source_language: 'nb', target_language: to }
 }

@@ -137,7 +137,7 @@ export function createMessages(
           .map(({ email, score, comment }) => ({ member_email: email, score, comment })),
         mentions: parse<string[]>(gone ? null : row.mentions) ?? [],
         ciphertext: parse(gone ? null : row.ciphertext),
-        translated: readable && member.translate_to ? { body: translate(row.body, member.translate_to) } : null,
+        translated: readable && member.translate_to ? translate(row.body, member.translate_to) : null,
         forwarded_from: null,
         translation: null,
         nuvra: null,

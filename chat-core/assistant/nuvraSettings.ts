@@ -1,0 +1,145 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { ZeltoHttpError } from '../api/client.ts'
+import { putAssistantSettings, requestSuggestions, type AssistantSettings } from '../api/teamChat.ts'
+import type { Conversation, ConversationRef, Message } from '../api/types.ts'
+import { onAccountChange } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { sameAccount } from '../chat/world.ts'
+import { isSecureConversation } from '../secure/conversations.ts'
+
+/** When the assistant proposes answers: as soon as somebody writes, or only when asked. */
+export type SuggestMode = 'auto' | 'manual'
+/** What the assistant may do for me in one conversation. */
+export type NuvraSettings = { nuvraRead: boolean; nuvraSuggest: SuggestMode }
+/** Proposed answers to one message. */
+export type ReplySuggestions = { forSeq: number; suggestions: string[] }
+
+type PerConversation<Value> = Readonly<Record<ConversationRef, Value>>
+
+type Kept = {
+  /** What this page has changed or been told since the account was opened; the rows have the rest. */
+  settings: PerConversation<NuvraSettings>
+  suggestions: PerConversation<ReplySuggestions>
+  /** The message for which the person hid the suggestions. */
+  dismissed: PerConversation<number>
+  loading: PerConversation<true>
+  /** The permission to read is being changed. */
+  pending: PerConversation<true>
+}
+
+export type NuvraSettingsState = Kept & {
+  /** Takes in what the server answered elsewhere. */
+  adoptSettings(ref: ConversationRef, settings: Partial<NuvraSettings>): void
+  /** Shows at once. Rejects with a text for the person after the former choice is back. */
+  setNuvraRead(ref: ConversationRef, on: boolean): Promise<void>
+  /** Like `setNuvraRead`. */
+  setNuvraSuggest(ref: ConversationRef, mode: SuggestMode): Promise<void>
+  /** Rejects with a text for the person. */
+  suggest(ref: ConversationRef): Promise<ReplySuggestions>
+  dismiss(ref: ConversationRef, seq: number): void
+  clear(ref: ConversationRef): void
+  reset(): void
+}
+export type NuvraSettingsStore = StoreApi<NuvraSettingsState>
+
+export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
+  const store = createStore<NuvraSettingsState>()((set, get) => {
+    const mark = (field: 'loading' | 'pending', ref: ConversationRef, on: boolean) =>
+      set(state => ({ [field]: on ? { ...state[field], [ref]: true } : without(state[field], ref) }))
+
+    async function save(ref: ConversationRef, shown: Partial<NuvraSettings>, sent: AssistantSettings): Promise<void> {
+      const isCurrent = sameAccount(chat.getState)
+      const row = chat.getState().conversations.find(one => one.conversation_id === ref)
+      const before = effectiveNuvraSettings(row, get().settings[ref])
+      get().adoptSettings(ref, { ...before, ...shown })
+      try {
+        const answer = await putAssistantSettings(chat.getState().client, ref, sent)
+        if (isCurrent()) get().adoptSettings(ref, settingsOf(answer))
+      } catch (error) {
+        if (isCurrent()) get().adoptSettings(ref, before)
+        throw new Error('Kunne ikke endre innstillingen', { cause: error })
+      }
+    }
+
+    return {
+      ...nothing,
+      adoptSettings: (ref, settings) =>
+        set(state => ({ settings: { ...state.settings, [ref]: { ...defaults, ...state.settings[ref], ...settings } } })),
+
+      async setNuvraRead(ref, on) {
+        const isCurrent = sameAccount(chat.getState)
+        if (!on) get().clear(ref)
+        mark('pending', ref, true)
+        try {
+          await save(ref, { nuvraRead: on }, { nuvra_read: on })
+        } finally {
+          if (isCurrent()) mark('pending', ref, false)
+        }
+      },
+      setNuvraSuggest: (ref, mode) => save(ref, { nuvraSuggest: mode }, { nuvra_suggest: mode }),
+
+      async suggest(ref) {
+        const isCurrent = sameAccount(chat.getState)
+        mark('loading', ref, true)
+        try {
+          const answer = await requestSuggestions(chat.getState().client, ref)
+          const suggestions = (answer?.suggestions ?? []).filter(text => typeof text === 'string' && text.trim())
+          const found: ReplySuggestions = { forSeq: Number(answer?.for_seq) || 0, suggestions: suggestions as string[] }
+          if (isCurrent()) set(state => ({ suggestions: { ...state.suggestions, [ref]: found } }))
+          return found
+        } catch (error) {
+          if (isCurrent() && error instanceof ZeltoHttpError && error.code === 'nuvra_not_allowed') {
+            get().adoptSettings(ref, { nuvraRead: false })
+            get().clear(ref)
+          }
+          const text = error instanceof Error && error.message
+          throw new Error(text || 'Nuvra svarte ikke akkurat nå.', { cause: error })
+        } finally {
+          if (isCurrent()) mark('loading', ref, false)
+        }
+      },
+
+      dismiss(ref, seq) {
+        get().clear(ref)
+        set(state => ({ dismissed: { ...state.dismissed, [ref]: seq } }))
+      },
+      clear: ref => set(state => ({ suggestions: without(state.suggestions, ref) })),
+      reset: () => set(nothing),
+    }
+  })
+  onAccountChange(chat, () => store.getState().reset())
+  return store
+}
+
+const nothing: Kept = { settings: {}, suggestions: {}, dismissed: {}, loading: {}, pending: {} }
+const defaults: NuvraSettings = { nuvraRead: false, nuvraSuggest: 'auto' }
+
+export const normalizeSuggestMode = (value: unknown): SuggestMode => (value === 'manual' ? 'manual' : 'auto')
+
+export const settingsOf = ({ nuvra_read, nuvra_suggest }: Partial<Conversation>): NuvraSettings =>
+  ({ nuvraRead: nuvra_read === true, nuvraSuggest: normalizeSuggestMode(nuvra_suggest) })
+
+/** What holds for a conversation: what this page knows better, else what its row says. */
+export const effectiveNuvraSettings = (row: Conversation | undefined, kept: NuvraSettings | undefined): NuvraSettings =>
+  kept ?? settingsOf(row ?? {})
+
+/** The message that an answer would answer; null while the newest text is mine. */
+export function lastMessageNotMine(messages: readonly Message[], me: string): Message | null {
+  const last = messages.findLast(message => !message.deleted && message.body.trim())
+  return last && last.sender_email.toLowerCase() !== me.toLowerCase() ? last : null
+}
+
+export const shouldAutoSuggest = (
+  row: Conversation | null | undefined,
+  { nuvraRead }: NuvraSettings,
+  last: Message | null,
+  draft: string,
+  pending: boolean,
+): boolean =>
+  Boolean(row) && !isSecureConversation(row!) && row!.can_post !== false
+  && nuvraRead && !pending && !draft.trim() && last !== null
+
+function without<Value>(entries: PerConversation<Value>, ref: ConversationRef): PerConversation<Value> {
+  const { [ref]: _, ...others } = entries
+  return others
+}

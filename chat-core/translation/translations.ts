@@ -1,0 +1,144 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import {
+  listLanguages,
+  putTranslationSettings,
+  translateMessage,
+  translateText,
+  type TranslationSettings as SentSettings,
+} from '../api/teamChat.ts'
+import type { ConversationRef, Language, Message, Translation } from '../api/types.ts'
+import { onAccountChange } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { sameAccount } from '../chat/world.ts'
+
+/** The languages in which I read and write one conversation; null leaves the texts alone. */
+export type TranslationSettings = { translateTo: string | null; translateSendTo: string | null }
+
+type Kept = {
+  /** What this page has changed or been told since the account was opened; the rows have the rest. */
+  settings: Readonly<Record<ConversationRef, TranslationSettings>>
+  /** The following have the keys of `messageKey`. */
+  onDemand: Readonly<Record<string, Translation>>
+  showingOriginal: Readonly<Record<string, true>>
+  pending: Readonly<Record<string, true>>
+}
+
+export type TranslationState = Kept & {
+  languages: Language[]
+  languagesLoaded: boolean
+  /** Asks once; after a failure the next call asks again. */
+  loadLanguages(): Promise<void>
+  adoptSettings(ref: ConversationRef, settings: Partial<TranslationSettings>): void
+  /** Shows at once. Rejects with a text for the person after the former choice is back. */
+  setReadLanguage(ref: ConversationRef, language: string | null): Promise<void>
+  /** Like `setReadLanguage`. */
+  setSendLanguage(ref: ConversationRef, language: string | null): Promise<void>
+  /** Into my reading language, unless another is given. Rejects with the server's failure. */
+  translateMessage(ref: ConversationRef, seq: number, to?: string): Promise<void>
+  toggleOriginal(ref: ConversationRef, seq: number): void
+  /** Answers null when there was nothing to translate. Rejects with the server's failure. */
+  translateDraft(text: string, to: string, ref?: ConversationRef): Promise<Translation | null>
+  reset(): void
+}
+export type TranslationStore = StoreApi<TranslationState>
+
+export function createTranslationStore(chat: ChatStore): TranslationStore {
+  const store = createStore<TranslationState>()((set, get) => {
+    async function save(ref: ConversationRef, shown: Partial<TranslationSettings>, sent: SentSettings): Promise<void> {
+      const isCurrent = sameAccount(chat.getState)
+      const row = chat.getState().conversations.find(one => one.conversation_id === ref)
+      const before = get().settings[ref] ?? settingsOf(row ?? {})
+      get().adoptSettings(ref, { ...before, ...shown })
+      try {
+        const answer = await putTranslationSettings(chat.getState().client, ref, sent)
+        if (isCurrent()) get().adoptSettings(ref, settingsOf(answer ?? {}))
+      } catch (error) {
+        if (isCurrent()) get().adoptSettings(ref, before)
+        throw new Error('Kunne ikke endre språket', { cause: error })
+      }
+    }
+
+    return {
+      ...nothing,
+      languages: [],
+      languagesLoaded: false,
+
+      async loadLanguages() {
+        if (get().languagesLoaded) return
+        try {
+          const answer = await listLanguages(chat.getState().client)
+          set({ languages: answer?.languages ?? [], languagesLoaded: true })
+        } catch {
+          // Whoever shows the list says that it is empty, and the next call asks again.
+        }
+      },
+
+      adoptSettings: (ref, settings) =>
+        set(state => ({ settings: { ...state.settings, [ref]: { ...off, ...state.settings[ref], ...settings } } })),
+
+      async setReadLanguage(ref, language) {
+        const isCurrent = sameAccount(chat.getState)
+        await save(ref, { translateTo: language }, { translate_to: language })
+        // The messages come translated into the new language.
+        if (isCurrent() && chat.getState().activeId === ref) await chat.getState().refreshThread()
+      },
+      setSendLanguage: (ref, language) => save(ref, { translateSendTo: language }, { translate_send_to: language }),
+
+      async translateMessage(ref, seq, to) {
+        const key = messageKey(ref, seq)
+        if (get().pending[key]) return
+        const isCurrent = sameAccount(chat.getState)
+        set(state => ({ pending: { ...state.pending, [key]: true } }))
+        try {
+          const translation = (await translateMessage(chat.getState().client, ref, seq, to))?.translation
+          if (!isCurrent() || !translation?.body) return
+          set(state => ({
+            onDemand: { ...state.onDemand, [key]: translation },
+            showingOriginal: without(state.showingOriginal, key),
+          }))
+        } finally {
+          if (isCurrent()) set(state => ({ pending: without(state.pending, key) }))
+        }
+      },
+
+      toggleOriginal(ref, seq) {
+        const key = messageKey(ref, seq)
+        set(({ showingOriginal }) => ({
+          showingOriginal: showingOriginal[key] ? without(showingOriginal, key) : { ...showingOriginal, [key]: true },
+        }))
+      },
+
+      async translateDraft(text, to, conversationId) {
+        const answer = await translateText(chat.getState().client, { text, to, conversationId })
+        return answer?.translation?.body ? answer.translation : null
+      },
+
+      reset: () => set(nothing),
+    }
+  })
+  onAccountChange(chat, () => store.getState().reset())
+  return store
+}
+
+const nothing: Kept = { settings: {}, onDemand: {}, showingOriginal: {}, pending: {} }
+const off: TranslationSettings = { translateTo: null, translateSendTo: null }
+
+export const messageKey = (ref: ConversationRef, seq: number) => `${ref}:${seq}`
+
+/** The translation of a message, wherever it came from, and whether the person looks at the original instead. */
+export function translationOf(
+  message: Message,
+  { onDemand, showingOriginal }: Pick<TranslationState, 'onDemand' | 'showingOriginal'>,
+  ref: ConversationRef = message.conversation_id ?? '',
+): { translation: Translation | null; showingOriginal: boolean } {
+  const key = messageKey(ref, message.message_seq)
+  return { translation: message.translated ?? onDemand[key] ?? null, showingOriginal: showingOriginal[key] === true }
+}
+
+export const settingsOf = ({ translate_to, translate_send_to }: SentSettings): TranslationSettings =>
+  ({ translateTo: translate_to || null, translateSendTo: translate_send_to || null })
+
+function without(marks: Readonly<Record<string, true>>, key: string): Readonly<Record<string, true>> {
+  const { [key]: _, ...others } = marks
+  return others
+}
