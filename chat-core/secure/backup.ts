@@ -1,8 +1,10 @@
 /** The keys and texts of a device, locked with a passphrase, for the server to keep and nobody there to open. */
 import { argon2idAsync } from '@noble/hashes/argon2.js'
-import type { BackupKdf } from './directory.ts'
+import type { ApiClient } from '../api/client.ts'
+import type { Account } from './account.ts'
+import { getBackup, putBackup, type BackupBlob, type BackupKdf } from './directory.ts'
 import { base64Decode, base64Encode, utf8Decode, utf8Encode } from './encoding.ts'
-import type { KeyRing } from './keyRing.ts'
+import { readKeyRing, writeKeyRing, type KeyRing } from './keyRing.ts'
 import { openRandomNonce, randomBytes, sealRandomNonce } from './primitives.ts'
 
 /** Every client binds backups to this text, so it never changes. */
@@ -18,6 +20,36 @@ export function passphraseProblem(passphrase: string): string | null {
   if (passphrase.length < 8) return 'Passordfrasen må ha minst 8 tegn.'
   if (!passphrase.trim()) return 'Passordfrasen kan ikke være bare mellomrom.'
   return null
+}
+
+/** What the server says of the stored backup; never fails. */
+export const backupMeta = (client: ApiClient): Promise<BackupBlob> =>
+  getBackup(client).catch(() => ({ exists: false, error: 'unavailable' }))
+
+/** Locks the account's keys and texts as they are now, and stores them in place of the last backup. */
+export async function storeBackup({ ring, stay }: Account, client: ApiClient, passphrase: string): Promise<BackupBlob> {
+  const { version = 0 } = await stay(backupMeta(client))
+  const sealed = await stay(sealBackup(writeKeyRing(ring), passphrase))
+  return putBackup(client, { device_id: ring.identity.deviceId, version: version + 1, ...sealed })
+}
+
+export async function fetchBackup(client: ApiClient, passphrase: string): Promise<KeyRing | 'none' | 'wrong-passphrase'> {
+  const { exists, ciphertext, kdf } = await getBackup(client, true)
+  if (!exists || !ciphertext || !kdf) return 'none'
+  const text = await openBackup(ciphertext, passphrase, kdf)
+  return (text === null ? null : readKeyRing(text)) ?? 'wrong-passphrase'
+}
+
+/**
+ * The keys of a backup as this device goes on with them, and every text that either of them has.
+ * The device that made the backup has used its sessions since, so here they only read: a message key must not seal
+ * twice. Sending starts new sessions.
+ */
+export function takeOver(backedUp: KeyRing, current: KeyRing): KeyRing {
+  for (const { state } of [...backedUp.sessions.values()].flat()) state.cks = null
+  const records = new Map(backedUp.records)
+  for (const [ref, messages] of current.records) records.set(ref, new Map([...(records.get(ref) ?? []), ...messages]))
+  return { ...backedUp, identity: { ...backedUp.identity, publishedAt: null }, records }
 }
 
 export async function sealBackup(
@@ -38,18 +70,6 @@ export async function openBackup(ciphertext: string, passphrase: string, kdf: Ba
   const key = await backupKey(passphrase, kdf)
   const state = openRandomNonce(key, base64Decode(ciphertext), BACKUP_LABEL)
   return state && utf8Decode(state)
-}
-
-/**
- * The keys of a backup as this device goes on with them, and every text that either of them has.
- * The device that made the backup has used its sessions since, so here they only read: a message key must not seal
- * twice. Sending starts new sessions.
- */
-export function takeOver(backedUp: KeyRing, current: KeyRing): KeyRing {
-  for (const { state } of [...backedUp.sessions.values()].flat()) state.cks = null
-  const records = new Map(backedUp.records)
-  for (const [ref, messages] of current.records) records.set(ref, new Map([...(records.get(ref) ?? []), ...messages]))
-  return { ...backedUp, identity: { ...backedUp.identity, publishedAt: null }, records }
 }
 
 /** The same phrase may be typed with composed and with separate accents. */

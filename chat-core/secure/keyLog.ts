@@ -5,6 +5,7 @@
 import { KEY_LOG_PUBLIC_KEYS } from '../../common/settings.ts'
 import type { ApiClient } from '../api/client.ts'
 import { environmentFor } from '../api/environments.ts'
+import type { Account } from './account.ts'
 import {
   getLogConsistency,
   getLogEntries,
@@ -16,6 +17,7 @@ import {
 } from './directory.ts'
 import { base64Decode, hexDecode, utf8Encode } from './encoding.ts'
 import type { DeviceIdentity } from './identity.ts'
+import { addEvents, LOG_EVENTS } from './keyRing.ts'
 import { leafHash, verifyConsistencyProof, verifyInclusionProof } from './merkle.ts'
 import { verifySignature } from './primitives.ts'
 
@@ -31,8 +33,22 @@ export type LogStatus =
 
 const CHECKED_ENTRIES = 1000
 
-/** Compares the log with what this device last saw of it. Fails when a call fails. */
-export async function checkLog(
+/**
+ * Checks the log and remembers its head, so that the next check begins there. A log that was rewritten is noted among
+ * the security events, and what was seen before stays the measure. Fails when a call fails.
+ */
+export async function followLog({ ring, clock, stay }: Account, client: ApiClient): Promise<LogStatus> {
+  const { status, head } = await stay(checkLog(client, ring.identity, ring.logHead))
+  if (status === 'inconsistent') {
+    const at = new Date(clock.now()).toISOString()
+    addEvents(ring, LOG_EVENTS, [{ kind: 'log_inconsistent', email: '', afterSeq: 0, at }])
+  } else if (head.tree_size >= (ring.logHead?.tree_size ?? 0)) {
+    ring.logHead = head
+  }
+  return status
+}
+
+async function checkLog(
   client: ApiClient,
   identity: DeviceIdentity,
   known: LogHead | null,

@@ -37,6 +37,11 @@ export const sessionKey = (email: string, deviceId: string) => `${email.toLowerC
 export const personKey = (email: string) => `person:${email.toLowerCase()}`
 export const LOG_EVENTS = 'log'
 
+/** Under `personKey` of somebody or `LOG_EVENTS`. */
+export function addEvents({ events }: KeyRing, key: string, added: SecurityEvent[]): void {
+  if (added.length > 0) events.set(key, [...(events.get(key) ?? []), ...added])
+}
+
 export const newKeyRing = (deviceName: string, platform: string): KeyRing => ({
   identity: createDeviceIdentity(deviceName, platform),
   sessions: new Map(),

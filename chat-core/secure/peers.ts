@@ -1,7 +1,7 @@
 import type { ApiClient } from '../api/client.ts'
 import type { Account } from './account.ts'
 import { claimBundles, listDevices, type PeerDevice } from './directory.ts'
-import { personKey, sessionKey, type KeyRing, type SecurityEvent } from './keyRing.ts'
+import { addEvents, personKey, sessionKey, type KeyRing, type SecurityEvent } from './keyRing.ts'
 import { peerIdentityKey, startSession, type PeerSession } from './sessionStart.ts'
 
 const MAX_SESSIONS = 3
@@ -54,7 +54,7 @@ async function refresh(
     device => !known.has(device.deviceId) && dropForeignSessions(ring, person, device),
   )
   if (impostors.length > 0) {
-    addEvents(ring, person, impostors.map(device => event('key_changed', device)))
+    addEvents(ring, personKey(person), impostors.map(device => event('key_changed', device)))
     account.changed()
   }
 
@@ -71,7 +71,7 @@ async function refresh(
     return known.size > 0 ? [event('new_device', device)] : []
   })
   const gone = [...known.values()].filter(device => !listed.has(device.deviceId))
-  addEvents(ring, person, [...news, ...gone.map(device => event('device_removed', device))])
+  addEvents(ring, personKey(person), [...news, ...gone.map(device => event('device_removed', device))])
   ring.peers.set(person, listed)
   account.changed()
   return [...listed.values()]
@@ -118,10 +118,4 @@ function dropForeignSessions(ring: KeyRing, person: string, device: PeerDevice):
   const genuine = sessions.filter(session => peerIdentityKey(ring.identity, session) === device.identityKey)
   ring.sessions.set(key, genuine)
   return genuine.length < sessions.length
-}
-
-function addEvents(ring: KeyRing, person: string, events: SecurityEvent[]): void {
-  if (events.length === 0) return
-  const key = personKey(person)
-  ring.events.set(key, [...(ring.events.get(key) ?? []), ...events])
 }

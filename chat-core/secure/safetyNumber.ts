@@ -3,6 +3,7 @@
  * It follows from both addresses and the identity keys of all their devices, and is the same on both sides.
  */
 import { base64Decode, utf8Encode } from './encoding.ts'
+import type { KeyRing } from './keyRing.ts'
 import { concatBytes, sha256 } from './primitives.ts'
 
 export type SafetyNumber = {
@@ -16,7 +17,17 @@ export type SafetyNumber = {
 const ROUNDS = 5200
 const VERSION = Uint8Array.of(0, 1)
 
-export type KeyHolder = { email: string; identityKeys: string[] }
+type KeyHolder = { email: string; identityKeys: string[] }
+
+/** Mine with somebody, from the devices that the directory last listed. Null while none of theirs is known. */
+export function safetyNumberOf({ identity, peers }: KeyRing, me: string, email: string): SafetyNumber | null {
+  const keysOf = (person: string) =>
+    Array.from(peers.get(person.toLowerCase())?.values() ?? [], device => device.identityKey)
+  const theirs = keysOf(email)
+  if (theirs.length === 0) return null
+  const mine = [identity.identity.publicKey, ...keysOf(me)]
+  return safetyNumber({ email: me, identityKeys: mine }, { email, identityKeys: theirs })
+}
 
 export function safetyNumber(one: KeyHolder, other: KeyHolder): SafetyNumber {
   const digits = [half(one), half(other)].sort().join('')

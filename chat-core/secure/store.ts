@@ -3,25 +3,16 @@ import { accountId as accountIdOf } from '../../common/account.ts'
 import type { ApiClient } from '../api/client.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import { createSlices, type Account } from './account.ts'
-import { openBackup, passphraseProblem, sealBackup, takeOver } from './backup.ts'
-import { getBackup, putBackup, revokeDevice, type BackupBlob, type LogHead, type PeerDevice } from './directory.ts'
+import { backupMeta, fetchBackup, passphraseProblem, storeBackup, takeOver } from './backup.ts'
+import { revokeDevice, type BackupBlob, type LogHead, type PeerDevice } from './directory.ts'
 import { withoutKeys, type SecureAccount, type SecureEngine } from './engine.ts'
 import type { DeviceIdentity } from './identity.ts'
 import { openKeyFile, type KeyFile, type KeyStorage } from './keyFile.ts'
-import { checkLog, type LogStatus } from './keyLog.ts'
-import {
-  LOG_EVENTS,
-  newKeyRing,
-  personKey,
-  readKeyRing,
-  savedVersion,
-  writeKeyRing,
-  type KeyRing,
-  type SecurityEvent,
-} from './keyRing.ts'
+import { followLog, type LogStatus } from './keyLog.ts'
+import { newKeyRing, personKey, readKeyRing, savedVersion, type KeyRing, type SecurityEvent } from './keyRing.ts'
 import { ensurePeers } from './peers.ts'
 import { publishKeys } from './publishing.ts'
-import { safetyNumber, type SafetyNumber } from './safetyNumber.ts'
+import { safetyNumberOf, type SafetyNumber } from './safetyNumber.ts'
 import { createSecureAccount } from './secureAccount.ts'
 
 export type SecureStore = StoreApi<SecureState>
@@ -202,7 +193,7 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
       async publish(client) {
         try {
           const current = loaded()
-          await publishKeys(current, current.bind(client))
+          await current.stay(publishKeys(current, current.bind(client)))
           set({ identity: summaryOf(current.ring) })
           return true
         } catch {
@@ -221,40 +212,22 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
         return peers
       },
 
-      safetyNumberWith(me, email) {
-        const keysOf = (person: string) =>
-          Array.from(account?.ring.peers.get(person.toLowerCase())?.values() ?? [], device => device.identityKey)
-        const peerKeys = keysOf(email)
-        if (!account || peerKeys.length === 0) return null
-        const ownKeys = [account.ring.identity.identity.publicKey, ...keysOf(me)]
-        return safetyNumber({ email: me, identityKeys: ownKeys }, { email, identityKeys: peerKeys })
-      },
+      safetyNumberWith: (me, email) => account && safetyNumberOf(account.ring, me, email),
 
       securityEventsFor: email => account?.ring.events.get(personKey(email)) ?? NO_EVENTS,
 
       async verifyLog(client) {
-        if (!account) return get().logStatus
-        const { bind, ring, stay, changed } = account
+        const current = account
+        if (!current) return get().logStatus
+        let logStatus: LogStatus
         try {
-          const { status, head } = await stay(checkLog(bind(client), ring.identity, ring.logHead))
-          if (status === 'inconsistent') {
-            const event: SecurityEvent = {
-              kind: 'log_inconsistent',
-              email: '',
-              afterSeq: 0,
-              at: new Date(clock.now()).toISOString(),
-            }
-            ring.events.set(LOG_EVENTS, [...(ring.events.get(LOG_EVENTS) ?? []), event])
-          } else if (head.tree_size >= (ring.logHead?.tree_size ?? 0)) {
-            ring.logHead = head
-          }
-          set({ logStatus: status, logHead: ring.logHead })
-          changed()
-          return status
+          logStatus = await current.stay(followLog(current, current.bind(client)))
+          current.changed()
         } catch {
-          if (account?.ring === ring) set({ logStatus: 'unavailable' })
-          return 'unavailable'
+          logStatus = 'unavailable'
         }
+        if (current === account) set({ logStatus, logHead: current.ring.logHead })
+        return logStatus
       },
 
       async revoke(client, deviceId) {
@@ -265,32 +238,23 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
         }
       },
 
-      backupMeta: client => getBackup(client).catch(() => ({ exists: false, error: 'unavailable' as const })),
+      backupMeta,
 
       async createBackup(client, passphrase) {
         const problem = passphraseProblem(passphrase)
         if (problem) throw new Error(problem)
         if (!account) throw new Error('Denne enheten har ingen nøkkel å sikkerhetskopiere.')
-        const { bind, ring, stay } = account
-        const bound = bind(client)
-        const { version = 0 } = await stay(get().backupMeta(bound))
-        const sealed = await stay(sealBackup(writeKeyRing(ring), passphrase))
-        return putBackup(bound, { device_id: ring.identity.deviceId, version: version + 1, ...sealed })
+        return storeBackup(account, account.bind(client), passphrase)
       },
 
       async restoreBackup(client, passphrase) {
-        const { id, bind, file, ring, stay } = loaded()
-        const bound = bind(client)
-        const { exists, ciphertext, kdf } = await stay(getBackup(bound, true))
-        if (!exists || !ciphertext || !kdf) return 'none'
-        const text = await stay(openBackup(ciphertext, passphrase, kdf))
-        const backedUp = text === null ? null : readKeyRing(text)
-        if (!backedUp) return 'wrong-passphrase'
-
-        const restored = takeOver(backedUp, ring)
-        file.replace(restored)
-        enter(id, restored, file)
-        await file.save()
+        const current = loaded()
+        const backedUp = await current.stay(fetchBackup(current.bind(client), passphrase))
+        if (typeof backedUp === 'string') return backedUp
+        const ring = takeOver(backedUp, current.ring)
+        current.file.replace(ring)
+        enter(current.id, ring, current.file)
+        await current.file.save()
         await get().publish(client)
         return 'restored'
       },
