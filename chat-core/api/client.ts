@@ -1,6 +1,6 @@
 import { accountId } from '../../common/account.ts'
 import { isGateExempt, pageGate, type RateLimitGate } from './rateLimit.ts'
-import { noSpans, routeTemplate, SPAN_UPLOAD_PATH, type SpanRecorder } from './telemetry.ts'
+import { noSpans, routeTemplate, SPAN_UPLOAD_PATH, type Spans } from './telemetry.ts'
 import { defaultTransport, progressFetcher, type Transport, type UploadProgress } from './transport.ts'
 import type { Session } from './types.ts'
 
@@ -28,7 +28,7 @@ export type Unauthorized = { path: string; reason: string }
 export type UnauthorizedHandler = (event: Unauthorized) => void
 
 /** What the clients of one page share. */
-export type ClientWorld = { gate: RateLimitGate; spans: SpanRecorder }
+export type ClientWorld = { gate: RateLimitGate; spans: Spans }
 
 /** A server call that failed. Its message is ready to be shown. */
 export class ZeltoHttpError extends Error {

@@ -1,7 +1,7 @@
 import { accountId } from '../../common/account.ts'
 import { ApiClient } from '../api/client.ts'
 import { RateLimitGate } from '../api/rateLimit.ts'
-import type { SpanRecorder } from '../api/telemetry.ts'
+import type { Spans } from '../api/telemetry.ts'
 import type { Transport } from '../api/transport.ts'
 import type { Conversation, Session } from '../api/types.ts'
 import { systemClock, type Clock } from '../clock.ts'
@@ -25,7 +25,7 @@ export type ChatWorld = {
   secure?: SecureEngine
   notices?: NoticeStore
   gate?: RateLimitGate
-  spans?: SpanRecorder
+  spans?: Spans
 }
 
 /** The world as the store's parts use it, with the runner that they share. */

@@ -1,0 +1,128 @@
+import { accountId } from '../../common/account.ts'
+import { clientForSession, type ApiClient } from '../api/client.ts'
+import { sameEnvironment } from '../api/environments.ts'
+import { parseConversationLink } from '../api/refs.ts'
+import { getConversation, postReadUpTo, sendMessage } from '../api/teamChat.ts'
+import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
+import { findRow } from '../chat/rows.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { noFeed, type Feed } from '../feed/feed.ts'
+import { isSecureConversation } from '../secure/conversations.ts'
+import type { SecureEngine } from '../secure/engine.ts'
+
+/** What a shown notification carries; it comes back from outside the page, so nothing in it is certain. */
+export type NotificationData = Readonly<Record<string, unknown>>
+
+/** What the caller has to do: nothing for a ref, which is open or dealt with; a page to show for a url. */
+export type NotificationOutcome = { ref?: string; url?: string }
+
+export type NotificationActions = {
+  /**
+   * Does what the person chose on a notification: `open`, `reply` with a text, `ack` for a post of the feed; any other
+   * marks the message read. Rejects with a text for the person, or without any.
+   */
+  handleNotificationAction(
+    data: NotificationData,
+    action: string,
+    text: string,
+    id: string,
+  ): Promise<NotificationOutcome>
+}
+
+type World = { secure: SecureEngine; feed?: Feed; clock?: Clock }
+
+export function createNotificationActions(
+  chat: ChatStore,
+  { secure, feed = noFeed, clock = systemClock }: World,
+): NotificationActions {
+  const isActive = (session: Session) => {
+    const active = chat.getState().session
+    return active !== null && accountId(active) === accountId(session)
+  }
+
+  async function open(place: number, baseUrl: string, link: string): Promise<NotificationOutcome> {
+    await chat.getState().switchAccount(place)
+    const conversation = parseConversationLink(link, baseUrl)
+    if (conversation) {
+      await chat.getState().openConversation(conversation.ref)
+      return { ref: conversation.ref }
+    }
+    if (!link || feed.open(link, baseUrl)) return {}
+    return link.startsWith('https:') && sameEnvironment(link, baseUrl) ? { url: link } : {}
+  }
+
+  async function reply(client: ApiClient, session: Session, answer: Answer): Promise<void> {
+    const { ref, text, clientToken, replyToSeq } = answer
+    const known = isActive(session) ? findRow(chat.getState().conversations, ref) : undefined
+    const row = known && !known.partial ? known : (await getConversation(client, ref)).conversation
+    // Nobody knows whether the text may be sent as it is.
+    if (!row) throw new Error()
+    if (isSecureConversation(row)) await replySecurely(session, answer)
+    else await sendMessage(client, ref, { body: text, clientToken, replyToSeq })
+  }
+
+  /** Only the outbox encrypts, and it belongs to the open account. */
+  async function replySecurely(session: Session, { ref, text, ...answer }: Answer): Promise<void> {
+    if (!isActive(session) || !secure.forAccount(accountId(session)).ready) throw new Error()
+    const now = new Date(clock.now()).toISOString()
+    const entry: PendingMessage = {
+      ...answer,
+      conversationId: ref,
+      body: text,
+      createdAt: now,
+      queuedAt: now,
+      failed: false,
+      secure: true,
+    }
+    const others = chat.getState().pending.filter(({ clientToken }) => clientToken !== answer.clientToken)
+    chat.setState({ pending: [...others, entry] })
+    await chat.getState().flushOutbox()
+  }
+
+  return {
+    async handleNotificationAction(data, action, text, id) {
+      const { accounts, client: like } = chat.getState()
+      const place = notificationAccountIndex(data, accounts)
+      const session = accounts[place]
+      if (!session) throw new Error('Logg inn på kontoen varselet tilhører.')
+      const client = clientForSession(session, like)
+
+      if (action === 'ack') {
+        const [company, post] = [textOf(data.company_slug), textOf(data.post_id)]
+        if (!company || !post) throw new Error('Varselet mangler innlegget.')
+        await feed.acknowledge(client, company, post)
+        return { ref: post }
+      }
+
+      const address = textOf(data.url)
+      const link = address && URL.canParse(address, session.baseUrl) ? new URL(address, session.baseUrl).href : ''
+      if (action === 'open') return open(place, session.baseUrl, link)
+
+      const conversation = parseConversationLink(link, session.baseUrl)
+      const seq = Number(data.message_seq ?? conversation?.seq)
+      if (!conversation || !Number.isSafeInteger(seq) || seq <= 0) {
+        throw new Error('Varselet mangler en gyldig melding.')
+      }
+      const { ref } = conversation
+      if (action === 'reply') {
+        if (!text.trim()) return {}
+        // The same answer may come twice; the server knows it by its token.
+        await reply(client, session, { ref, text: text.trim(), clientToken: `notification:${id}`, replyToSeq: seq })
+      }
+      await postReadUpTo(client, ref, seq)
+      return { ref }
+    },
+  }
+}
+
+type Answer = { ref: ConversationRef; text: string; clientToken: string; replyToSeq: number }
+
+/** The place of the notification's account, or -1. */
+export function notificationAccountIndex(data: NotificationData, accounts: readonly Session[]): number {
+  const { server_url: baseUrl, account_email: me } = data
+  if (typeof baseUrl !== 'string' || typeof me !== 'string') return -1
+  return accounts.findIndex(account => accountId(account) === accountId({ baseUrl, me }))
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
