@@ -1,34 +1,36 @@
-import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { PlatformWindow, SecureStorage } from '../../desktop/platform.ts'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { PlatformEvent, PlatformWindow, SecureStorage } from '../../desktop/platform.ts'
 import { ensureDisplay } from '../machine/display.ts'
 import { createPlatform } from './platform.ts'
-import type { PageContents } from './webContents.ts'
 
 const noStorage: SecureStorage = {
   isEncryptionAvailable: () => false,
-  getSelectedStorageBackend: () => 'basic_text',
-  encryptString: () => Buffer.from(''),
+  encryptString: () => Buffer.alloc(0),
   decryptString: () => '',
 }
 
 const PRELOAD = `
   const { contextBridge, ipcRenderer } = require('electron')
   contextBridge.exposeInMainWorld('bridge', {
-    platform: process.platform,
     call: (...args) => ipcRenderer.invoke('call', ...args),
     onEvent: handler => ipcRenderer.on('event', (_event, value) => handler(value)),
   })`
+
+declare const bridge: {
+  call(...args: unknown[]): Promise<unknown[]>
+  onEvent(handler: (value: unknown) => void): void
+}
 
 const profile = mkdtempSync(join(tmpdir(), 'engine-test-'))
 let exited = (_code: number) => {}
 const exit = new Promise<number>(resolve => (exited = resolve))
 const platform = createPlatform({
-  argv: [`--user-data-dir=${profile}`],
+  argv: ['--remote-debugging-port=0'],
   version: '1.0.0',
   isPackaged: false,
   hosts: [],
@@ -37,78 +39,198 @@ const platform = createPlatform({
   exit: exited,
 })
 
-/** What the pages said on their console, which is how they report here. */
-const said: string[] = []
-const requests: Request[] = []
 let window: PlatformWindow
+/** The same window as a person sees it. */
+let page: Page
+const requests: Request[] = []
+/** Where the calls over the bridge came from. */
+const callers: (string | undefined)[] = []
+/** What answers the page's calls in the running test. */
+let answer: (request: Request) => Response | Promise<Response>
 
 beforeAll(async () => {
   const { app, protocol, ipcMain } = platform
-  writeFileSync(join(profile, 'preload.js'), PRELOAD)
+  const preload = join(profile, 'preload.js')
+  writeFileSync(preload, PRELOAD)
   app.setPath('userData', profile)
   protocol.registerSchemesAsPrivileged([{ scheme: 'zelto' }])
-  protocol.handle('zelto', answer)
-  ipcMain.handle('call', ({ sender, senderFrame }, ...args) => {
-    if (senderFrame !== sender.mainFrame) throw new Error('Untrusted')
+  protocol.handle('zelto', request => {
+    if (request.url === 'zelto://app/index.html') return html('<title>Test</title>')
+    requests.push(request)
+    return answer(request)
+  })
+  ipcMain.handle('call', ({ senderFrame }, ...args) => {
+    callers.push(senderFrame?.url)
     if (args[0] === 'fail') throw new Error('It failed')
     return args
   })
-  expect(app.requestSingleInstanceLock()).toBe(true)
   await app.whenReady()
-  window = new platform.Window({ webPreferences: { preload: join(profile, 'preload.js') } })
-  window.webContents.on('console-message', ({ message }) => said.push(message))
+  window = new platform.Window({ webPreferences: { preload } })
   await window.loadURL('zelto://app/index.html')
+
+  const [port] = readFileSync(join(profile, 'Engine', 'DevToolsActivePort'), 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  page = browser.contexts()[0]!.pages()[0]!
+  // Without a listener of ours, the driver answers the page's questions itself.
+  page.on('dialog', () => {})
 }, 20_000)
 
+beforeEach(() => {
+  requests.length = 0
+  callers.length = 0
+  answer = () => new Response('')
+})
+
 afterAll(async () => {
-  platform.app.exit(0)
+  platform.app.quit()
   await exit
   rmSync(profile, { recursive: true, force: true })
 })
 
-/** Runs what the tests send it, and reports on the console. */
-const PAGE = `<!doctype html><title>Test</title><body><script>
-  bridge.onEvent(async ([mark, work]) => {
-    const result = await eval(work)().then(value => ({ value }), error => ({ error: error.message }))
-    console.log(mark + JSON.stringify(result))
+const html = (body: string) => new Response(`<!doctype html>${body}`, { headers: { 'content-type': 'text/html' } })
+
+test('carries values over the bridge, and failures back', async () => {
+  const kinds = await page.evaluate(async () => {
+    const sent = [new Date(5), new Uint8Array([1, 2]), undefined, { list: [Number.NaN], $: 'a dollar' }]
+    const back = await bridge.call(...sent)
+    return back.map(value => `${Object.prototype.toString.call(value)} ${JSON.stringify(value)}`)
   })
-</script>`
+  expect(kinds).toEqual([
+    '[object Date] "1970-01-01T00:00:00.005Z"',
+    '[object Uint8Array] {"0":1,"1":2}',
+    '[object Undefined] undefined',
+    '[object Object] {"list":[null],"$":"a dollar"}',
+  ])
+  await expect(page.evaluate(() => bridge.call('fail'))).rejects.toThrow(
+    "Error invoking remote method 'call': Error: It failed",
+  )
 
-function answer(request: Request): Response {
-  requests.push(request)
-  const { pathname } = new URL(request.url)
-  if (pathname === '/index.html') {
-    return new Response(PAGE, { headers: { 'content-type': 'text/html' } })
+  const news = await page.evaluateHandle(() => ({ heard: new Promise(resolve => bridge.onEvent(resolve)) }))
+  window.webContents.send('event', 'news')
+  expect(await news.evaluate(({ heard }) => heard)).toBe('news')
+})
+
+test('gives frames inside a page neither the bridge nor the right to speak for it', async () => {
+  await page.evaluate(() => {
+    const frame = document.createElement('iframe')
+    frame.srcdoc = 'a mail'
+    document.body.append(frame)
+    return new Promise(resolve => (frame.onload = resolve))
+  })
+  const frame = page.frames()[1]!
+  const found = () => ['bridge', 'callDesktop'].filter(name => name in globalThis)
+  expect(await frame.evaluate(found)).toEqual([])
+
+  // A frame that got hold of the engine's binding all the same is known for what it is.
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Runtime.addBinding', { name: 'callDesktop' })
+  await frame.evaluate(() => {
+    const { callDesktop } = globalThis as unknown as { callDesktop(text: string): void }
+    callDesktop(JSON.stringify({ type: 'invoke', call: 99, channel: 'call', args: [] }))
+  })
+  await page.evaluate(() => bridge.call())
+  expect(callers).toEqual(['about:srcdoc', 'zelto://app/index.html'])
+})
+
+test('answers line by line, and stops when the page does', async () => {
+  let cancelled = (_time: number) => {}
+  const cancelling = new Promise<number>(resolve => (cancelled = resolve))
+  answer = () => {
+    let line = 0
+    const body = new ReadableStream({
+      async pull(controller) {
+        await delay(100)
+        controller.enqueue(new TextEncoder().encode(`{"line":${++line}}\n`))
+      },
+      cancel: () => cancelled(line),
+    })
+    return new Response(body, { headers: { 'content-type': 'application/x-ndjson' } })
   }
-  return new Response(pathname)
-}
+  const arrivals = await page.evaluate(async () => {
+    const aborter = new AbortController()
+    const response = await fetch('zelto://app/lines', { signal: aborter.signal })
+    const reader = response.body!.getReader()
+    const times: number[] = []
+    while (times.length < 3) {
+      await reader.read()
+      times.push(performance.now())
+    }
+    aborter.abort()
+    return times.map(time => time - times[0]!)
+  })
+  expect(arrivals[2]).toBeGreaterThan(150)
+  expect(await cancelling).toBeLessThan(6)
+  expect(requests[0]?.signal.aborted).toBe(true)
+})
 
-/** Runs a function in the page and answers its result. */
-async function inPage<T>(work: () => Promise<T>): Promise<T> {
-  const mark = `result ${Math.random()} `
-  window.webContents.send('event', [mark, String(work)])
-  const report = await heard(line => line.startsWith(mark))
-  const { value, error } = JSON.parse(report.slice(mark.length)) as { value: T; error?: string }
-  if (error) throw new Error(error)
-  return value
-}
-
-/** Waits until the page says something on its console. */
-async function heard(matches: (line: string) => boolean): Promise<string> {
-  for (;;) {
-    const line = said.find(matches)
-    if (line) return line
-    await once(window.webContents as PageContents, 'console-message')
+test('takes an upload while the page is still sending it', async () => {
+  let firstPart = () => {}
+  const arrived = new Promise<void>(resolve => (firstPart = resolve))
+  answer = async request => {
+    let text = ''
+    for await (const part of request.body!.pipeThrough(new TextDecoderStream() as never)) {
+      text += part
+      firstPart()
+    }
+    return new Response(text)
   }
-}
+  await page.exposeFunction('firstPartArrived', () => arrived)
+  const echoed = await page.evaluate(async () => {
+    const body = new ReadableStream({
+      async start(controller) {
+        controller.enqueue(new TextEncoder().encode('first, '))
+        await (globalThis as unknown as { firstPartArrived(): Promise<void> }).firstPartArrived()
+        controller.enqueue(new TextEncoder().encode('last'))
+        controller.close()
+      },
+    })
+    const response = await fetch('zelto://app/upload', { method: 'POST', body, duplex: 'half' } as RequestInit)
+    return response.text()
+  })
+  expect(echoed).toBe('first, last')
+})
 
-declare const bridge: { call(...args: unknown[]): Promise<unknown> }
+test('serves nobody but the app’s own pages', async () => {
+  const outcome = await page.evaluate(
+    () =>
+      new Promise(resolve => {
+        addEventListener('message', ({ data }) => resolve(data))
+        const frame = document.createElement('iframe')
+        frame.sandbox.add('allow-scripts')
+        frame.srcdoc = `<script>
+          fetch('https://app.zelto.internal/api/secret', { mode: 'no-cors', credentials: 'include' })
+            .then(() => parent.postMessage('asked', '*'), error => parent.postMessage(String(error), '*'))
+        </script>`
+        document.body.append(frame)
+      }),
+  )
+  expect(outcome).toBe('asked')
+  expect(requests).toEqual([])
+})
 
-test('carries values over the bridge and back', async () => {
-  expect(await inPage(async () => {
-    const [date, bytes, nothing, fields] = (await bridge.call(new Date(5), new Uint8Array([1, 2]), undefined, { a: [NaN] })) as any[]
-    return [date.getTime(), bytes instanceof Uint8Array, bytes[1], nothing === undefined, String(fields.a[0])]
-  })).toEqual([5, true, 2, true, 'NaN'])
-  await expect(inPage(() => bridge.call('fail'))).rejects.toThrow("Error invoking remote method 'call': Error: It failed")
-  console.log(await inPage(async () => { const t = performance.now(); for (let i=0;i<500;i++) await bridge.call(i); return performance.now()-t}), said)
+test('leaves it to the desktop process where links lead and whether a window closes', async () => {
+  const wishes: string[] = []
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    wishes.push(`open ${url}`)
+    return { action: 'deny' }
+  })
+  window.webContents.on('will-navigate', event => {
+    event.preventDefault()
+    wishes.push(`go ${event.url}`)
+  })
+  const refuse = (event: PlatformEvent) => {
+    event.preventDefault()
+    wishes.push('close')
+  }
+  window.on('close', refuse)
+  await page.evaluate(() => {
+    document.body.innerHTML = `<a href="vaduzuzev://auth/#t=1">1</a><a href="/other" target="_blank">2</a>`
+    for (const link of document.links) link.click()
+    open('https://example.com/')
+  })
+  await page.close({ runBeforeUnload: true })
+  await vi.waitFor(() => expect(wishes).toHaveLength(4))
+  expect(wishes).toEqual(['go vaduzuzev://auth/#t=1', 'open zelto://app/other', 'open https://example.com/', 'close'])
+  expect(await page.evaluate(() => location.pathname)).toBe('/index.html')
+  window.removeListener('close', refuse)
 })

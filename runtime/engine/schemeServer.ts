@@ -29,6 +29,8 @@ export interface SchemeServer {
    * because the engine sends it no cookie of ours.
    */
   admit(origin: string): void
+  /** The picture that the engine shows as the icon of the app's windows. */
+  showIcon(file: string): void
   close(): void
 }
 
@@ -42,6 +44,7 @@ export async function startSchemeServer(
   const { key, certificate } = createCertificate()
   const pass = { name: '__Host-pass', value: randomBytes(32).toString('hex') }
   const admitted = new Set<string>()
+  let icon: string | undefined
 
   // The default window of 64 KB makes an upload wait for each of its parts.
   const server = createSecureServer({ key, cert: certificate, settings: { initialWindowSize: 4 << 20 } })
@@ -71,6 +74,7 @@ export async function startSchemeServer(
       stream.respond({ ':status': handler ? 403 : 404 }, { endStream: true })
       return
     }
+    if (headers[':path'] === '/favicon.ico') return sendIcon(stream)
     try {
       const response = await handler(toRequest(stream, headers, address, aborter.signal))
       if (stream.destroyed) return void response.body?.cancel()
@@ -84,6 +88,13 @@ export async function startSchemeServer(
       if (stream.headersSent) stream.close(constants.NGHTTP2_INTERNAL_ERROR)
       else stream.respond({ ':status': 500 }, { endStream: true })
     }
+  }
+
+  /** The engine asks for it by itself; the app's pages know of no such file. */
+  function sendIcon(stream: ServerHttp2Stream): void {
+    const sendNone = () => stream.respond({ ':status': 204 }, { endStream: true })
+    if (icon) stream.respondWithFile(icon, { 'content-type': 'image/png' }, { onError: sendNone })
+    else sendNone()
   }
 
   function toRequest(stream: ServerHttp2Stream, headers: IncomingHttpHeaders, url: string, signal: AbortSignal) {
@@ -130,6 +141,7 @@ export async function startSchemeServer(
     keyHash: keyHash(certificate),
     pass,
     admit: origin => void admitted.add(origin),
+    showIcon: file => void (icon = file),
     close: () => void server.close(),
   }
 }

@@ -49,6 +49,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
     })
     const { x: left, y: top, width, height } = this.#bounds
     this.#setBounds({ left, top, width, height })
+    if (options.icon) world.schemeServer.showIcon(options.icon)
     if (options.backgroundColor) this.setBackgroundColor(options.backgroundColor)
   }
 
