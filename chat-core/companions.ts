@@ -10,7 +10,9 @@ import { createMoving } from './chat/moving.ts'
 import { createReactions } from './chat/reactions.ts'
 import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
+import { createNotificationActions } from './notifications/actions.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
+import { createPhonebookStore } from './phonebook/phonebook.ts'
 import { createConversationDefaults } from './profile/conversationDefaults.ts'
 import { createChatPreferencesStore } from './profile/preferences.ts'
 import { createProfile } from './profile/profile.ts'
@@ -44,8 +46,10 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
       cache,
       hasUploads: ref => sentPendingAttachments(attachments.getState().items, ref).length > 0,
     }),
+    notificationActions: createNotificationActions(chat, { secure }),
     notificationSettings: createNotificationSettingsStore(chat, { profile }),
     nuvraSettings,
+    phonebook: createPhonebookStore(chat),
     preferences,
     profile,
     reactions: createReactions(chat),

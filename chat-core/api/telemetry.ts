@@ -1,5 +1,6 @@
 /** Measures a sample of the page's server calls, so that the server can join its own trace to what a person felt. */
 import { systemClock, type Clock } from '../clock.ts'
+import type { ApiClient } from './client.ts'
 
 export type SpanAttributes = Readonly<Record<string, string | number>>
 
@@ -119,6 +120,18 @@ export class SpanRecorder implements Spans {
       this.planFlush()
     }, FLUSH_MS)
   }
+}
+
+/** Sends what was measured with the login of whoever is signed in by then. */
+export function configureTelemetry(
+  spans: SpanRecorder,
+  client: () => ApiClient,
+  identity: SpanIdentity,
+  ratio?: number,
+): void {
+  spans.configure(identity, async batch => {
+    if (client().session) await client().post(SPAN_UPLOAD_PATH, { spans: batch })
+  }, ratio)
 }
 
 /** A random id in lower-case hex; one of zeros alone means "none". */
