@@ -3,15 +3,18 @@ import { useStore } from 'zustand'
 import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { ComposerStore } from '../chat-core/chat/composer.ts'
 import type { MessageActions } from '../chat-core/chat/messageActions.ts'
+import type { Companions } from '../chat-core/companions.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
 import type { SecureStore } from '../chat-core/secure/store.ts'
+import type { ThreadOverlayStore } from './thread/overlays/overlayStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
-export type Stores = {
+export type Stores = Companions & {
   chat: ChatStore
   composer: ComposerStore
   messageActions: MessageActions
   notices: NoticeStore
+  overlays: ThreadOverlayStore
   secure: SecureStore
 }
 

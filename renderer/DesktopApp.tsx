@@ -1,22 +1,30 @@
 import { useEffect, useState } from 'react'
+import { configureTelemetry, SpanRecorder } from '../chat-core/api/telemetry.ts'
 import { createChatStore } from '../chat-core/chat/chatStore.ts'
 import { createComposerStore } from '../chat-core/chat/composer.ts'
 import { createMessageActions } from '../chat-core/chat/messageActions.ts'
+import { createCompanions } from '../chat-core/companions.ts'
 import { createNoticeStore } from '../chat-core/notices/notices.ts'
 import { createSecureStore } from '../chat-core/secure/store.ts'
 import { createChatCache } from '../chat-core/storage/chatCache.ts'
 import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
+import { HostProvider } from '../chat-ui/host.tsx'
 import { App } from '../chat-ui/shell/App.tsx'
 import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
+import { createThreadOverlayStore } from '../chat-ui/thread/overlays/overlayStore.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
-import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo } from './host.ts'
+import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
 import { useSignIn } from './useSignIn.ts'
 
 /** Where the app meets the desktop: it makes the stores, gives them the bridge's storages and starts them. */
 export function DesktopApp() {
   const [stores] = useState(createStores)
-  const [host] = useState(() => ({ keys: bridgeKeyStorage(), device: detectDeviceInfo() }))
+  const [{ keys, device, host }] = useState(() => ({
+    keys: bridgeKeyStorage(),
+    device: detectDeviceInfo(),
+    host: pageHost(),
+  }))
   const signIn = useSignIn(stores.chat)
   useEffect(() => {
     void stores.chat.getState().attach(bridgeSessionStorage())
@@ -25,9 +33,11 @@ export function DesktopApp() {
   return (
     <ThemeProvider>
       <IconProvider icons={iconComponents}>
-        <StoresProvider stores={stores}>
-          <App signIn={signIn} keys={host.keys} device={host.device} />
-        </StoresProvider>
+        <HostProvider host={host}>
+          <StoresProvider stores={stores}>
+            <App signIn={signIn} keys={keys} device={device} />
+          </StoresProvider>
+        </HostProvider>
       </IconProvider>
     </ThemeProvider>
   )
@@ -39,7 +49,22 @@ function createStores(): Stores {
   const { engine } = secure.getState()
   // The cache needs the keys too: unsent texts of secure conversations are written sealed or not at all.
   const cache = createChatCache(openCacheDatabase(), { secure: engine })
-  const chat = createChatStore({ notices, cache, secure: engine })
+  const spans = new SpanRecorder()
+  const chat = createChatStore({ notices, cache, secure: engine, spans })
+  configureTelemetry(spans, () => chat.getState().client, {
+    app: 'zelto-chat-desktop',
+    platform: detectDeviceInfo().platform,
+    transport: getDesktopBridge() ? 'desktop' : 'direct',
+  })
   const composer = createComposerStore(chat)
-  return { chat, composer, notices, secure, messageActions: createMessageActions(chat, { composer, notices }) }
+  const messageActions = createMessageActions(chat, { composer, notices })
+  return {
+    ...createCompanions(chat, { cache, secure: engine, messageActions }),
+    chat,
+    composer,
+    messageActions,
+    notices,
+    overlays: createThreadOverlayStore(chat),
+    secure,
+  }
 }

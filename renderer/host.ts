@@ -5,6 +5,7 @@ import { memorySessionStorage } from '../chat-core/api/accounts.ts'
 import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
 import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
+import type { Host } from '../chat-ui/host.tsx'
 
 declare global {
   interface Window {
@@ -58,6 +59,22 @@ export function bridgeKeyStorage(): KeyStorage {
     async clear(account) {
       await bridge.clearKeys(account)
     },
+  }
+}
+
+export function pageHost(): Host {
+  const bridge = getDesktopBridge()
+  return {
+    async openLink(url) {
+      // The desktop process opens the address itself and refuses the window, so a missing one tells nothing.
+      window.open(url, '_blank', 'noopener,noreferrer')
+    },
+    copyText: text => navigator.clipboard.writeText(text),
+    ...(bridge && {
+      download: (url, name) => bridge.download(url, name),
+      saveImage: (url, name) => bridge.saveAs(url, name),
+      copyImage: url => bridge.copyImage(url),
+    }),
   }
 }
 

@@ -1,0 +1,26 @@
+import { createContext, use, type ReactNode } from 'react'
+
+/** What the machine around the page can do. A member that is missing isn't offered, and its buttons stay away. */
+export type Host = {
+  /** Hands an address to the system. Rejects when it can't be opened. */
+  openLink: (url: string) => Promise<void>
+  copyText?: (text: string) => Promise<void>
+  /** Puts a file into the folder for downloads. Answers false when the person or the machine refused. */
+  download?: (url: string, name: string) => Promise<boolean>
+  /** Asks where to put an image. */
+  saveImage?: (url: string, name: string) => Promise<boolean>
+  /** Puts the picture itself on the clipboard. */
+  copyImage?: (url: string) => Promise<boolean>
+}
+
+const HostContext = createContext<Host | null>(null)
+
+export function HostProvider({ host, children }: { host: Host; children: ReactNode }) {
+  return <HostContext value={host}>{children}</HostContext>
+}
+
+export function useHost(): Host {
+  const host = use(HostContext)
+  if (!host) throw new Error('No host above this component')
+  return host
+}

@@ -1,0 +1,48 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { ConversationRef, Message } from '../../../chat-core/api/types.ts'
+import type { ChatStore } from '../../../chat-core/chat/state.ts'
+import type { Point } from '../../kit/index.ts'
+
+/** What lies over the open conversation. `ThreadOverlays` draws each kind. */
+export type ThreadOverlay =
+  /** What can be done with a message; `at` is where the pointer asked for it. */
+  | { kind: 'menu'; message: Message; at: Point | null }
+  | { kind: 'emoji'; message: Message }
+  | { kind: 'reactions'; message: Message }
+  | { kind: 'seenBy'; message: Message }
+  | { kind: 'image'; image: ImageTarget }
+  | { kind: 'delete'; seqs: readonly number[] }
+
+export type ImageTarget = { conversationId: ConversationRef; messageSeq: number; index: number }
+
+export type ThreadOverlayState = {
+  overlay: ThreadOverlay | null
+  /** The chosen messages, in the order of choosing. While there are any, a press on a message chooses it too. */
+  selected: readonly number[]
+  show(overlay: ThreadOverlay): void
+  close(): void
+  toggleSelected(seq: number): void
+  clearSelection(): void
+}
+export type ThreadOverlayStore = StoreApi<ThreadOverlayState>
+
+export function createThreadOverlayStore(chat: ChatStore): ThreadOverlayStore {
+  const store = createStore<ThreadOverlayState>()(set => ({
+    overlay: null,
+    selected: [],
+    show: overlay => set({ overlay }),
+    close: () => set({ overlay: null }),
+    toggleSelected: seq =>
+      set(({ selected }) => ({
+        selected: selected.includes(seq) ? selected.filter(one => one !== seq) : [...selected, seq],
+      })),
+    clearSelection: () => set({ selected: [] }),
+  }))
+  // All of it is about messages of the conversation that was open.
+  chat.subscribe((state, before) => {
+    if (state.activeId !== before.activeId || state.adoption !== before.adoption) {
+      store.setState({ overlay: null, selected: [] })
+    }
+  })
+  return store
+}
