@@ -131,6 +131,8 @@ async function answer(request: Request, faults: Faults, work: () => Response | P
   const path = new URL(request.url).pathname
   const fault = faults.take(request.method, path)
   if (fault?.delay) await new Promise(resolve => setTimeout(resolve, fault.delay))
+  // Whoever gave up while the server was busy doesn't want it done any more.
+  if (request.signal.aborted) throw new ConnectionCut()
   if (fault?.status) {
     return Response.json(fault.body ?? { error: 'Bestilt feil.' }, { status: fault.status, headers: fault.headers })
   }
