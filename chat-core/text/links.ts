@@ -36,7 +36,7 @@ export function stripTrailingText(text: string, tail: string): string {
 }
 
 /** A loop and no pattern: on a long run of "!" a pattern would start again at each of them. */
-function withoutTrailingPunctuation(link: string): string {
+export function withoutTrailingPunctuation(link: string): string {
   let end = link.length
   while (end > 0 && '.,;:!?)]'.includes(link[end - 1]!)) end -= 1
   return link.slice(0, end)

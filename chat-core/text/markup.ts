@@ -1,0 +1,169 @@
+/**
+ * The small markup of chat messages. Whatever draws, copies or previews a message reads it here, so that the same text
+ * means the same thing everywhere.
+ */
+import { LINK_SCHEME } from '../../common/settings.ts'
+import { locationOrContactPreview } from '../sharing/contactCard.ts'
+import { withoutTrailingPunctuation } from './links.ts'
+
+/** Tokens are flat: markers and links inside a marked piece stay as they were written. */
+export type InlineToken =
+  | { kind: 'text' | MarkKind; text: string }
+  | { kind: 'link'; text: string; url: string }
+  /** `text` is "@" with the address as written, `email` the address in lower case. */
+  | { kind: 'mention'; text: string; email: string }
+
+type MarkKind = 'bold' | 'italic' | 'strike' | 'spoiler' | 'code'
+
+export type MessagePart = { kind: 'text'; text: string } | { kind: 'code'; code: string; language?: string }
+
+/** In the order in which they are tried: `**` before `*`. */
+const MARKS: readonly [marker: string, kind: MarkKind][] = [
+  ['**', 'bold'],
+  ['__', 'italic'],
+  ['~~', 'strike'],
+  ['||', 'spoiler'],
+  ['`', 'code'],
+  ['*', 'italic'],
+]
+
+const LINK = new RegExp(`(?:https?://|${LINK_SCHEME}(?:-dev|-prod)?://|www\\.)[^\\s<>"'«»]+`, 'y')
+const MENTION = /@([a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,})/iy
+const OPENS_AFTER = /[\s([{"'«]/
+const LINK_AFTER = /[\s(["'«]/
+const CLOSES_BEFORE = /[\s.,;:!?)\]}"'»]/
+
+export function tokenizeInlineMarkup(text: string): InlineToken[] {
+  const tokens: InlineToken[] = []
+  const closings = new Map<string, { from: number; at: number }>()
+  let plainFrom = 0
+  let at = 0
+  const add = (token: InlineToken, length: number) => {
+    if (at > plainFrom) tokens.push({ kind: 'text', text: text.slice(plainFrom, at) })
+    tokens.push(token)
+    at += length
+    plainFrom = at
+  }
+
+  while (at < text.length) {
+    const before = text[at - 1]
+    const opens = before === undefined || OPENS_AFTER.test(before)
+    const link = before === undefined || LINK_AFTER.test(before) ? linkAt(text, at) : ''
+    if (link) {
+      add({ kind: 'link', text: link, url: link.startsWith('www.') ? `https://${link}` : link }, link.length)
+      continue
+    }
+    const email = opens && text[at] === '@' ? matchAt(MENTION, text, at)?.[1] : undefined
+    if (email) {
+      add({ kind: 'mention', text: `@${email}`, email: email.toLowerCase() }, email.length + 1)
+      continue
+    }
+    const marked = opens ? markedAt(text, at, closings) : null
+    if (marked) add(marked.token, marked.length)
+    else at += 1
+  }
+  if (at > plainFrom) tokens.push({ kind: 'text', text: text.slice(plainFrom) })
+  return tokens
+}
+
+function linkAt(text: string, at: number): string {
+  if (!'hvw'.includes(text[at]!)) return ''
+  return withoutTrailingPunctuation(matchAt(LINK, text, at)?.[0] ?? '')
+}
+
+function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
+  pattern.lastIndex = at
+  return pattern.exec(text)
+}
+
+type Closings = Map<string, { from: number; at: number }>
+
+function markedAt(text: string, at: number, closings: Closings): { token: InlineToken; length: number } | null {
+  for (const [marker, kind] of MARKS) {
+    if (!text.startsWith(marker, at)) continue
+    const start = at + marker.length
+    const first = text[start]
+    if (first === undefined || first === marker[0] || /\s/.test(first)) continue
+    const end = closingAfter(text, marker, start + 1, closings)
+    if (end < 0) continue
+    const lineEnd = kind === 'code' ? -1 : text.indexOf('\n', start)
+    if (lineEnd >= 0 && lineEnd < end) continue
+    return { token: { kind, text: text.slice(start, end) }, length: end + marker.length - at }
+  }
+  return null
+}
+
+/**
+ * Where the marker closes, from this place on, or -1. What ends one piece would also end one that begins later, so the
+ * last answer is remembered: a long text full of single stars is else searched to its end for each of them.
+ */
+function closingAfter(text: string, marker: string, from: number, closings: Closings): number {
+  const known = closings.get(marker)
+  if (known && known.from <= from && (known.at < 0 || known.at >= from)) return known.at
+  let at = text.indexOf(marker, from)
+  while (at >= 0 && !closes(text, marker, at)) at = text.indexOf(marker, at + 1)
+  closings.set(marker, { from, at })
+  return at
+}
+
+function closes(text: string, marker: string, at: number): boolean {
+  const before = text[at - 1]!
+  const after = text[at + marker.length]
+  return before !== marker[0] && !/\s/.test(before) && (after === undefined || CLOSES_BEFORE.test(after))
+}
+
+/** Cuts a message at its fenced code blocks. A fence that is never closed is text. */
+export function splitCodeFences(body: string | null | undefined): MessagePart[] {
+  if (!body?.includes('```')) return body ? [{ kind: 'text', text: body }] : []
+  const parts: MessagePart[] = []
+  const lines = body.split('\n')
+  const lastFence = lines.findLastIndex(line => CLOSING_FENCE.test(line))
+  let plain: string[] = []
+  const endText = () => {
+    const text = plain.join('\n')
+    if (text.trim()) parts.push({ kind: 'text', text: text.replace(/^\n+/, '').replace(/(?<!\n)\n+$/, '') })
+    plain = []
+  }
+  for (let at = 0; at < lines.length; at += 1) {
+    const language = at < lastFence ? OPENING_FENCE.exec(lines[at]!)?.[1] : undefined
+    if (language === undefined) {
+      plain.push(lines[at]!)
+      continue
+    }
+    endText()
+    let end = at + 1
+    while (!CLOSING_FENCE.test(lines[end]!)) end += 1
+    const code = lines.slice(at + 1, end).join('\n')
+    parts.push(language ? { kind: 'code', code, language: language.toLowerCase() } : { kind: 'code', code })
+    at = end
+  }
+  endText()
+  return parts
+}
+
+const OPENING_FENCE = /^```([a-z\d+#._-]{0,24})[ \t]*$/i
+const CLOSING_FENCE = /^```[ \t]*$/
+
+/** The words alone; a mention keeps its address. */
+export const plainTextOfMarkup = (text: string) => tokenizeInlineMarkup(text).map(token => token.text).join('')
+
+/** One line for lists and notifications. */
+export function messagePreviewText(body: string): string {
+  const shared = locationOrContactPreview(body)
+  if (shared) return shared
+  return splitCodeFences(body)
+    .map(part => (part.kind === 'text' ? plainTextOfMarkup(part.text) : isCardLanguage(part.language) ? 'Kort' : 'Kode'))
+    .filter(text => text.trim())
+    .join(' · ')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+/** A fence in one of these holds a card and no program. */
+export const isCardLanguage = (language: string | undefined) =>
+  ['zelto-card', 'zeltocard', 'kort'].includes(language?.trim().toLowerCase() ?? '')
+
+export function mentionsEmail(text: string, email: string): boolean {
+  const address = email.trim().toLowerCase()
+  return address !== '' && tokenizeInlineMarkup(text).some(token => token.kind === 'mention' && token.email === address)
+}
