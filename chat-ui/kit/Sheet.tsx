@@ -176,7 +176,7 @@ function useFocusInside(content: { current: HTMLDivElement | null }): void {
     const element = content.current
     if (!element) return
     // Where there is nothing to press, keys still have to scroll.
-    if (!element.querySelector(focusable)) element.tabIndex = 0
+    if (!element.querySelector(focusable)) element.setAttribute('tabindex', '0')
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
     return () =>
       // Once the sheet is out of the page; whoever took the focus meanwhile keeps it.
