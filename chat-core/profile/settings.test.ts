@@ -1,0 +1,164 @@
+import { afterEach, expect, test } from 'vitest'
+import { createNuvraSettingsStore } from '../assistant/nuvraSettings.ts'
+import { createConversation, setConversationCreatedHook } from '../api/teamChat.ts'
+import type { ChatStore } from '../chat/chatStore.ts'
+import { createChatFlagsStore, isFlaggedUnread, isUnreadOrFlagged } from '../chat/flags.ts'
+import { directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNotificationSettingsStore } from '../notifications/settings.ts'
+import { createTranslationStore } from '../translation/translations.ts'
+import { conversationsDifferingFromDefaults, createConversationDefaults } from './conversationDefaults.ts'
+import { composerPrefsOf, createChatPreferencesStore, nuvraDefaultsOf, shouldSendOnEnter } from './preferences.ts'
+import { createProfile } from './profile.ts'
+
+const office = withWorkspace()
+afterEach(() => setConversationCreatedHook(null))
+
+/** The settings that follow a person, as one page has them. */
+function settingsOf(chat: ChatStore) {
+  const profile = createProfile()
+  return {
+    flags: createChatFlagsStore(chat, { profile }),
+    notifications: createNotificationSettingsStore(chat, { profile }),
+    preferences: createChatPreferencesStore(chat, { profile }),
+  }
+}
+
+const storedSettings = async (chat: ChatStore) =>
+  (await chat.getState().client.get<{ profile: { settings: Record<string, any> } }>('/api/profile')).profile.settings
+
+test('everything that is changed at once is saved, and what other clients keep there stays', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  const { flags, notifications, preferences } = settingsOf(chat)
+  await Promise.all([flags, notifications, preferences].map(store => store.getState().load()))
+  await Promise.all([
+    flags.getState().setUnread(ref, true),
+    preferences.getState().setComposer({ enterSends: false }),
+    preferences.getState().setComposer({ readLanguage: 'nn' }),
+    preferences.getState().setNuvra({ suggestions: 'manual' }),
+    notifications.getState().save(prefs => ({ ...prefs, sound: 'pulse' })),
+  ])
+  expect(await storedSettings(chat)).toMatchObject({
+    chatFlags: { unread: [ref] },
+    chatComposer: { enterSends: false, readLanguage: 'nn', spellcheck: true },
+    chatNuvra: { suggestions: 'manual' },
+    chatNotifications: { sound: 'pulse', types: { mail: { enabled: false } } },
+  })
+  expect(preferences.getState().composer).toMatchObject({ enterSends: false, readLanguage: 'nn' })
+})
+
+test('after a load that failed, one change doesn\'t wipe the others', async () => {
+  const chat = await office.signIn(INGRID)
+  const before = settingsOf(chat)
+  await before.notifications.getState().save(prefs => ({ ...prefs, muteUntil: -1, types: { feed: { enabled: false } } }))
+  await before.preferences.getState().setComposer({ readLanguage: 'en', spellcheck: false })
+
+  const { notifications, preferences } = settingsOf(chat)
+  office.workspace.faults.add({ path: '/api/profile', status: 503, body: { error: 'Nede for vedlikehold' } })
+  await Promise.all([notifications.getState().load(), preferences.getState().load()])
+  expect(notifications.getState()).toMatchObject({ loaded: false, loading: false, error: 'Nede for vedlikehold' })
+  expect(preferences.getState().loaded).toBe(false)
+  expect(await notifications.getState().save(prefs => ({ ...prefs, badge: false }))).toBe(false)
+  await expect(preferences.getState().setComposer({ enterSends: false })).rejects.toThrow('Kunne ikke lagre. Prøv igjen.')
+  expect(preferences.getState().composer.enterSends).toBe(true)
+
+  office.workspace.faults.clear()
+  expect(await notifications.getState().save(prefs => ({ ...prefs, badge: false }))).toBe(true)
+  await preferences.getState().setComposer({ enterSends: false })
+  expect(notifications.getState().prefs).toMatchObject({ muteUntil: -1, badge: false, types: { feed: { enabled: false } } })
+  expect(preferences.getState().composer)
+    .toEqual({ enterSends: false, spellcheck: false, readLanguage: 'en', linkPreviews: true })
+})
+
+test('nothing of one account holds in another', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  const { flags, notifications, preferences } = settingsOf(chat)
+  await flags.getState().setUnread(ref, true)
+  await preferences.getState().setNuvra({ canReadDefault: true })
+  await notifications.getState().save(prefs => ({ ...prefs, enabled: false }))
+
+  office.workspace.faults.add({ path: '/api/profile', status: 503 })
+  const late = preferences.getState().load()
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  await late
+  expect(preferences.getState()).toMatchObject({ loaded: false, nuvra: { canReadDefault: false } })
+  expect(flags.getState().flags).toEqual({ unread: [] })
+  expect(notifications.getState().prefs).toEqual({})
+})
+
+test('a mark stays until its conversation is opened, and one that can\'t be saved goes', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  const { flags } = settingsOf(chat)
+  const row = () => chat.getState().conversations.find(one => one.conversation_id === ref)!
+  await flags.getState().setUnread(ref, true)
+  const { unread } = flags.getState().flags
+  expect([isUnreadOrFlagged(row(), unread), isFlaggedUnread({ ...row(), unread_count: 0 }, unread)]).toEqual([true, true])
+
+  await chat.getState().openConversation(ref)
+  await eventually(async () => expect((await storedSettings(chat)).chatFlags).toEqual({ unread: [] }))
+
+  office.workspace.faults.add({ path: '/api/profile', status: 500 })
+  const save = flags.getState().setUnread(ref, true)
+  expect(flags.getState().flags.unread).toEqual([ref])
+  await save
+  expect(flags.getState()).toMatchObject({ flags: { unread: [] }, error: 'Kunne ikke lagre merkingen.' })
+})
+
+test('a new conversation starts as the person wants, but a secure one untouched', async () => {
+  const chat = await office.signIn(INGRID)
+  const { preferences } = settingsOf(chat)
+  const nuvraSettings = createNuvraSettingsStore(chat)
+  const translations = createTranslationStore(chat)
+  setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
+  const create = async (title: string, mode?: 'secure') => {
+    const client = chat.getState().client.forCompany('solbakken')
+    const answer = await createConversation(client, { kind: 'group', title, memberEmails: [JONAS], mode })
+    await chat.getState().refreshConversations()
+    return chat.getState().conversations.find(row => row.conversation_id.endsWith(answer.conversation!.conversation_id))!
+  }
+  expect(await create('For tidlig')).toMatchObject({ nuvra_read: false, translate_to: null })
+
+  await preferences.getState().load()
+  await preferences.getState().setNuvra({ canReadDefault: true, suggestions: 'manual' })
+  await preferences.getState().setComposer({ readLanguage: 'en' })
+  const open = await create('Åpen')
+  expect(open).toMatchObject({ nuvra_read: true, nuvra_suggest: 'manual', translate_to: 'en' })
+  expect(nuvraSettings.getState().settings[open.conversation_id]).toEqual({ nuvraRead: true, nuvraSuggest: 'manual' })
+  expect(translations.getState().settings[open.conversation_id]).toEqual({ translateTo: 'en', translateSendTo: null })
+  expect(await create('Hemmelig', 'secure')).toMatchObject({ nuvra_read: false, translate_to: null })
+
+  const { nuvra } = preferences.getState()
+  const differing = conversationsDifferingFromDefaults(chat.getState().conversations, {}, nuvra).map(row => row.title)
+  expect(differing).toContain('For tidlig')
+  expect(differing).not.toContain('Åpen')
+  expect(differing).not.toContain('Hemmelig')
+})
+
+test.each([
+  [{ enterSends: 'no', readLanguage: 'NB' }, { enterSends: true, readLanguage: null }],
+  [{ spellcheck: false, readLanguage: ' nb ' }, { spellcheck: false, readLanguage: 'nb' }],
+  [{ readLanguage: 'pt-BR' }, { readLanguage: 'pt-BR' }],
+  [{ readLanguage: 'nb-aaaaaaaa-bbbbbb' }, { readLanguage: null }],
+  [['enterSends'], { enterSends: true, linkPreviews: true }],
+])('%j is read as %j', (stored, read) => expect(composerPrefsOf(stored)).toMatchObject(read))
+
+test('the assistant may do only what was allowed in so many words', () => {
+  expect(nuvraDefaultsOf({ canReadDefault: 'true', suggestions: 'Manual' }))
+    .toEqual({ canReadDefault: false, suggestions: 'auto' })
+})
+
+test.each([
+  ['Enter', {}, true, true],
+  ['Enter', {}, false, false],
+  ['Enter', { meta: true }, false, true],
+  ['Enter', { ctrl: true }, false, true],
+  ['Enter', { shift: true, meta: true }, true, false],
+  ['Enter', { composing: true }, true, false],
+  ['a', { meta: true }, true, false],
+])('%s with %j and enterSends %s sends: %s', (key, held, enterSends, sends) => {
+  const press = { key, shift: false, meta: false, ctrl: false, composing: false, ...held }
+  expect(shouldSendOnEnter(press, enterSends)).toBe(sends)
+})
