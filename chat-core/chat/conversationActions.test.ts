@@ -1,0 +1,198 @@
+import { expect, test } from 'vitest'
+import { ASSISTANT_EMAIL } from '../../common/settings.ts'
+import type { ConversationRef, Message } from '../api/types.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import { createChatCache } from '../storage/chatCache.ts'
+import type { ChatStore } from './chatStore.ts'
+import { createComposerStore } from './composer.ts'
+import { createConversationActions } from './conversationActions.ts'
+import { handlingLabel } from './handling.ts'
+import { createMessageActions } from './messageActions.ts'
+import { canMoveConversation, createMoving, fetchMovePreview } from './moving.ts'
+import { createReactions, hasReacted, withFeedback, withReactionToggled } from './reactions.ts'
+import { findRow } from './rows.ts'
+import { createSavedMessages } from './savedMessages.ts'
+import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
+import { withWorkspace } from './testing/office.ts'
+
+const office = withWorkspace()
+const down = () => office.workspace.faults.add({ path: '/api', status: 503, body: { error: 'Nede for vedlikehold' } })
+const refOf = (chat: ChatStore, kind: string, company = 'solbakken') =>
+  chat.getState().conversations.find(row => row.kind === kind && row.company_slug === company && !row.mode)!.conversation_id
+const rowOf = (chat: ChatStore, ref: ConversationRef) => findRow(chat.getState().conversations, ref)
+const newest = (chat: ChatStore) => chat.getState().thread!.messages.at(-1)!
+
+test('a reaction shows at once, and goes when it couldn\'t be sent', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  office.write(JONAS, ref, 'Kaka er klar')
+  await chat.getState().openConversation(ref)
+  const { toggleReaction } = createReactions(chat)
+  const seq = newest(chat).message_seq
+  const toggled = toggleReaction(seq, '🎂')
+  expect(hasReacted(newest(chat), '🎂', INGRID)).toBe(true)
+  await toggled
+  expect(newest(chat).reactions).toMatchObject([{ emoji: '🎂', count: 1 }])
+
+  down()
+  await toggleReaction(seq, '🎂')
+  expect(hasReacted(newest(chat), '🎂', INGRID)).toBe(true)
+  office.workspace.faults.clear()
+  await toggleReaction(seq, '🎂')
+  expect(newest(chat).reactions ?? []).toEqual([])
+})
+
+const message = (more: Partial<Message>): Message =>
+  ({ message_seq: 1, sender_email: JONAS, body: '', created_at: '', ...more })
+
+test('reactions are counted however their members are told', () => {
+  const both = message({ reactions: [{ emoji: '👍', count: 2, reacted_by: [JONAS, INGRID] }] })
+  expect(withReactionToggled(both, '👍', INGRID, false).reactions).toMatchObject([{ count: 1, members: [JONAS] }])
+  expect(withReactionToggled(both, '👍', INGRID, true)).toBe(both)
+  const rated = withFeedback(message({ feedback: [{ member_email: 'Ingrid@x.no', score: 1 }] }), 'ingrid@x.no', -1, ' Feil ')
+  expect(rated.feedback).toEqual([{ member_email: 'ingrid@x.no', score: -1, comment: 'Feil' }])
+})
+
+test('only the assistant is rated', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  await chat.getState().openConversation(directWith(chat, JONAS))
+  const { rateAssistantReply } = createReactions(chat)
+  const { message_seq: seq } = newest(chat)
+  await rateAssistantReply(seq, 1)
+  expect(wire.count('/feedback')).toBe(0)
+  chat.setState(({ thread }) => ({
+    thread: { ...thread!, messages: thread!.messages.map(one => ({ ...one, sender_email: ASSISTANT_EMAIL })) },
+  }))
+  const rated = rateAssistantReply(seq, -1, 'Feil dag')
+  expect(newest(chat).feedback).toMatchObject([{ member_email: INGRID, score: -1, comment: 'Feil dag' }])
+  await rated
+  expect(wire.count('PUT')).toBe(1)
+})
+
+test('a new title shows at once, and the old one again when it was refused', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = refOf(chat, 'group')
+  const { updateConversation } = createConversationActions(chat)
+  await updateConversation(ref, { title: ' Julebakst ', topic: '  ' })
+  expect(rowOf(chat, ref)).toMatchObject({ title: 'Julebakst', display_title: 'Julebakst' })
+  expect(rowOf(chat, ref)!.topic || null).toBeNull()
+
+  down()
+  const update = updateConversation(ref, { title: 'Påskebakst' })
+  expect(rowOf(chat, ref)!.display_title).toBe('Påskebakst')
+  await expect(update).rejects.toThrow('Nede for vedlikehold')
+  expect(rowOf(chat, ref)!.display_title).toBe('Julebakst')
+})
+
+test('a conversation that was left is gone; one that couldn\'t be left comes back closed', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = refOf(chat, 'group')
+  await chat.getState().openConversation(ref)
+  const { leaveConversation, addMembers, removeMember } = createConversationActions(chat)
+  const isIn = (email: string) =>
+    rowOf(chat, ref)!.participants!.some(member => member.member_email === email && !member.left_at)
+  const piotr = 'piotr.nowak@solbakken.example'
+  await addMembers(ref, [piotr])
+  expect(isIn(piotr)).toBe(true)
+  await removeMember(ref, piotr)
+  expect(isIn(piotr)).toBe(false)
+
+  down()
+  await expect(leaveConversation(ref)).rejects.toThrow('Nede for vedlikehold')
+  expect([rowOf(chat, ref)?.conversation_id, chat.getState().activeId]).toEqual([ref, null])
+  office.workspace.faults.clear()
+  await leaveConversation(ref)
+  await chat.getState().refreshConversations()
+  expect(rowOf(chat, ref)).toBeUndefined()
+})
+
+test('a customer\'s conversation is taken over and given back', async () => {
+  const chat = await office.signIn('marte.lien@solbakken.example')
+  const ref = chat.getState().conversations.find(row => row.kind === 'portal')!.conversation_id
+  const { setConversationHandling } = createConversationActions(chat)
+  const label = () => handlingLabel(rowOf(chat, ref)!, chat.getState().me)
+  await setConversationHandling(ref, 'release')
+  expect(label()).toMatchObject({ label: 'Nuvra svarer', action: 'take_over', actionLabel: 'Ta over' })
+  await setConversationHandling(ref, 'take_over')
+  expect(label()).toMatchObject({ mine: true, label: 'Du svarer', actionLabel: 'Gi tilbake til Nuvra' })
+  expect(handlingLabel(rowOf(chat, ref)!, JONAS)).toMatchObject({ mine: false, label: 'Marte Lien svarer' })
+})
+
+test('a group moves with its draft, once nothing waits to be sent', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const cache = createChatCache(memoryDatabase())
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch, cache })
+  const ref = refOf(chat, 'group')
+  let uploads = true
+  const { moveConversation } = createMoving(chat, { cache, hasUploads: () => uploads })
+  const unsent = 'Send eller fjern ventende meldinger før du flytter samtalen.'
+  await expect(moveConversation(ref, 'fjordfrakt', 'a')).rejects.toThrow(unsent)
+  uploads = false
+  await chat.getState().openConversation(ref)
+  wire.isDown = true
+  await chat.getState().send('Venter på nettet')
+  await expect(moveConversation(ref, 'fjordfrakt', 'a')).rejects.toThrow(unsent)
+  wire.isDown = false
+  await chat.getState().flushOutbox()
+  await expect(moveConversation(ref, 'solbakken', 'a')).rejects.toThrow('Velg et annet firma.')
+  expect(wire.count('/api/commands')).toBe(0)
+
+  chat.getState().saveDraft(ref, 'Halvferdig')
+  office.workspace.faults.add({
+    path: '/api/commands',
+    status: 200,
+    body: { command: { status: 'accepted' } },
+    times: 1,
+  })
+  await expect(moveConversation(ref, 'fjordfrakt', 'a')).rejects.toMatchObject({ code: 'chat_move_pending' })
+  expect(chat.getState().drafts.getState().texts[ref]).toBe('Halvferdig')
+  const drafts = wire.count('/draft')
+
+  const [first, second] = [moveConversation(ref, 'fjordfrakt', 'a'), moveConversation(ref, 'fjordfrakt', 'b')]
+  await expect(second).rejects.toThrow('En flytting pågår allerede.')
+  const moved = await first
+  expect(wire.count('/draft')).toBe(drafts)
+  expect(moved).toMatch(/^fjordfrakt:/)
+  expect(chat.getState()).toMatchObject({ activeId: moved, error: null })
+  expect(bodies(chat).at(-1)).toBe('Venter på nettet')
+  expect(chat.getState().drafts.getState().texts[moved!]).toBe('Halvferdig')
+  expect(rowOf(chat, ref)).toBeUndefined()
+  expect(await cache.loadThreadCache(chat.getState().session, ref)).toBeNull()
+})
+
+test('what a move means is known before it', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = refOf(chat, 'group')
+  expect(await fetchMovePreview(chat.getState().client, ref, 'fjordfrakt')).toMatchObject({ revokes_invite: false })
+  const row = rowOf(chat, ref)!
+  expect([canMoveConversation(true, row), canMoveConversation(false, row)]).toEqual([true, false])
+  expect(canMoveConversation(true, { ...row, mode: 'secure' })).toBe(false)
+  expect(canMoveConversation(true, rowOf(chat, directWith(chat, JONAS))!)).toBe(false)
+})
+
+test('messages are kept in a group of one\'s own, as a copy when they come from a company', async () => {
+  const chat = await office.signIn(INGRID)
+  const notices = createNoticeStore()
+  const messageActions = createMessageActions(chat, { composer: createComposerStore(chat), notices })
+  const { openSavedMessages, saveMessageToSaved } = createSavedMessages(chat, { messageActions })
+  const direct = rowOf(chat, directWith(chat, JONAS))!
+  await chat.getState().openConversation(direct.conversation_id)
+  const original = newest(chat)
+  const group = rowOf(chat, refOf(chat, 'group'))!
+  const files = [{ index: 0, name: 'plan.pdf' }, { index: 1, name: 'kart.png' }]
+  const [forwarded, copied] = await Promise.all([
+    saveMessageToSaved(original, direct),
+    saveMessageToSaved(message({ body: 'Husk gjær', attachments: files }), group),
+  ])
+  expect(forwarded).toBe(copied)
+  await openSavedMessages()
+  expect(chat.getState().activeId).toBe(forwarded)
+  expect(bodies(chat).toSorted()).toEqual([
+    original.body,
+    `📌 Fra «${group.display_title}» · Jonas Berg\nHusk gjær\n(vedlegg ble ikke med: 📎 plan.pdf, 📎 kart.png)`,
+  ].toSorted())
+
+  expect(await saveMessageToSaved(original, { ...direct, mode: 'secure' })).toBeNull()
+  expect(notices.getState().notices).toMatchObject([{ key: 'secure-export' }])
+})
