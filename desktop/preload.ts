@@ -43,7 +43,11 @@ const incoming: { [M in BridgeMember]?: (value: unknown) => unknown } = {
 
 function request(member: BridgeMember) {
   const convert = outgoing[member]
-  return (...args: unknown[]) => ipcRenderer.invoke(BRIDGE_MEMBERS[member], ...(convert ? convert(...args) : args))
+  return (...args: unknown[]) =>
+    ipcRenderer.invoke(BRIDGE_MEMBERS[member], ...(convert ? convert(...args) : args)).catch((error: Error) => {
+      // The platform puts the channel's name before the handler's text, which pages show to the person.
+      throw new Error(error.message.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, ''))
+    })
 }
 
 function subscription(member: BridgeMember) {
