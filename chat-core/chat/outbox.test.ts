@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { parseRef } from '../api/refs.ts'
-import { sleep, systemClock } from '../clock.ts'
 import { isSecureEnvelope } from '../secure/envelope.ts'
 import { withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
@@ -51,14 +50,16 @@ test('what is written before the cached outbox was read joins it, behind the old
   const { session, pending } = first.getState()
   first.getState().close()
 
-  const slow: ChatCache = { ...cache, loadOutbox: async one => sleep(systemClock, 30).then(() => cache.loadOutbox(one)) }
+  let read = () => {}
+  const isRead = new Promise<void>(resolve => (read = resolve))
+  const slow: ChatCache = { ...cache, loadOutbox: one => isRead.then(() => cache.loadOutbox(one)) }
   const second = createChatStore({ cache: slow, fetch: createWire(office.workspace, INGRID).fetch })
   const opening = second.getState().adoptSession(session!)
   await eventually(() => expect(second.getState().status).toBe('ready'))
   second.setState({ activeId: ref })
   const sending = second.getState().send('ny')
-  await sleep(systemClock, 10)
   expect(await cache.loadOutbox(session)).toEqual(pending)
+  read()
   await Promise.all([opening, sending])
   const { core } = office.workspace
   const { messages } = core.messages.page(core.conversations.seat(INGRID, 'direct', parseRef(ref).id), { limit: 2 })

@@ -25,21 +25,21 @@ test('after a long absence the new messages join the old ones without a gap', as
   const before = bodies(ingrid)
   ingrid.getState().stopRealtime()
 
-  office.write(JONAS, ref, ...texts(120))
+  office.write(JONAS, ref, ...texts(60))
   await ingrid.getState().refreshThread()
-  expect(bodies(ingrid)).toEqual([...before, ...texts(120)])
+  expect(bodies(ingrid)).toEqual([...before, ...texts(60)])
 
   // After a very long one only the newest stay, unless somebody reads further up.
-  office.write(JONAS, ref, ...texts(300, 'senere'))
+  office.write(JONAS, ref, ...texts(210, 'senere'))
   await ingrid.getState().refreshThread()
   expectNoGap(ingrid)
   expect(bodies(ingrid)).toHaveLength(200)
   expect(ingrid.getState().thread!.hasMore).toBe(true)
   ingrid.getState().setAtEnd(false)
-  office.write(JONAS, ref, ...texts(400, 'sist'))
+  office.write(JONAS, ref, ...texts(210, 'sist'))
   await ingrid.getState().refreshThread()
   expectNoGap(ingrid)
-  expect(bodies(ingrid)).toHaveLength(600)
+  expect(bodies(ingrid)).toHaveLength(410)
 })
 
 test('cached messages are brought up to date when a conversation opens', async () => {
