@@ -4,7 +4,7 @@ import type { ChatStore } from '../chat-core/chat/chatStore.ts'
 import { mergeIntoThread } from '../chat-core/chat/merging.ts'
 import { INGRID, JONAS, directWith, memoryDatabase, signIn } from '../chat-core/chat/testing/client.ts'
 import { createChatCache } from '../chat-core/storage/chatCache.ts'
-import { messageRows } from '../chat-ui/thread/messageRows.ts'
+import { createRowModel } from '../chat-ui/thread/messageRows.ts'
 import { createWorkspace, type Workspace } from '../workspace-server/workspace.ts'
 import type { Measurement } from './measurement.ts'
 
@@ -36,10 +36,13 @@ function rowModel(): Measurement {
     created_at: new Date(start + seq * 60_000).toISOString(),
   })
   let messages = Array.from({ length: 10_000 }, (_, index) => message(index + 1))
+  const rowsOf = createRowModel(INGRID)
+  const rest = { pending: [], uploads: [], readTo: 0, unreadFrom: null, secure: false, events: [], hasMore: true, now: new Date() }
+  rowsOf({ messages, ...rest })
   const times = Array.from({ length: 50 }, (_, round) => {
     const began = performance.now()
     messages = mergeIntoThread(messages, [message(10_001 + round)])
-    messageRows(messages, [], INGRID)
+    rowsOf({ messages, ...rest })
     return performance.now() - began
   })
   const middle = median(times)
