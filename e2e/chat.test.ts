@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { fault, people, signIn, test } from './support/app.ts'
 
 const composer = (page: Page) => page.locator('textarea')
+const message = (page: Page, text: string) => page.getByRole('article').getByText(text)
 const openDirect = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) }).first().click()
 
 test('two people write to each other, and a restart keeps them signed in', async ({ openApp }) => {
@@ -14,13 +15,14 @@ test('two people write to each other, and a restart keeps them signed in', async
   const text = `Møtes vi ${Date.now()}? 🥐`
   await composer(first.page).fill(text)
   await composer(first.page).press('Enter')
-  await second.page.getByText(text).waitFor({ timeout: 3000 })
+  await message(second.page, text).waitFor({ timeout: 3000 })
 
+  await message(first.page, text).waitFor()
   await first.close()
   const again = await openApp({ profile: first.profile })
   await openDirect(again.page, ola!.name)
-  await again.page.getByText(text).waitFor()
-  expect(await again.page.getByText(text).count()).toBe(1)
+  await message(again.page, text).waitFor()
+  expect(await message(again.page, text).count()).toBe(1)
 })
 
 test('a message written just before quitting is sent once, at the next start', async ({ openApp }) => {
@@ -32,15 +34,15 @@ test('a message written just before quitting is sent once, at the next start', a
   const mend = await fault({ path: '/messages', status: 503 })
   await composer(app.page).fill(text)
   await composer(app.page).press('Enter')
-  await app.page.getByText(text).waitFor()
+  await message(app.page, text).waitFor()
   await app.close()
   await mend()
 
   const again = await openApp({ profile: app.profile })
   await openDirect(again.page, ola!.name)
-  await again.page.getByText(text).waitFor()
+  await message(again.page, text).waitFor()
   await again.page.getByText('Sender…').waitFor({ state: 'detached' })
-  expect(await again.page.getByText(text).count()).toBe(1)
+  expect(await message(again.page, text).count()).toBe(1)
 })
 
 test('a wrong password and a server that is down are told, and nothing typed is lost', async ({ openApp }) => {

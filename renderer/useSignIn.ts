@@ -1,6 +1,12 @@
 import { useState } from 'react'
 import type { Environment } from '../chat-core/api/environments.ts'
-import { requestSmsCode, sessionEmailOrNull, signInWithPassword, signInWithSms } from '../chat-core/api/signIn.ts'
+import {
+  requestSmsCode,
+  sessionEmailOrNull,
+  SignInError,
+  signInWithPassword,
+  signInWithSms,
+} from '../chat-core/api/signIn.ts'
 import type { ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { SignIn } from '../chat-ui/login/LoginScreen.tsx'
 import { buildSignedInSession, envApiOrigin, getDesktopBridge } from './host.ts'
@@ -18,7 +24,7 @@ export function useSignIn(chat: ChatStore): SignIn {
     try {
       await action()
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || fallback)
+      setError(isUnreachable(failure) ? 'Kunne ikke koble til Zelto. Prøv igjen.' : messageOf(failure) || fallback)
     } finally {
       setBusy(false)
     }
@@ -69,4 +75,11 @@ export function useSignIn(chat: ChatStore): SignIn {
       },
     },
   }
+}
+
+const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : '')
+
+/** The server gave no answer or a broken one, and its words would mean nothing to the person. */
+function isUnreachable(failure: unknown): boolean {
+  return failure instanceof TypeError || (failure instanceof SignInError && failure.reason !== 'credentials')
 }
