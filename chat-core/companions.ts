@@ -19,7 +19,6 @@ import { createProfile } from './profile/profile.ts'
 import { createMessageSearch } from './search/messageSearch.ts'
 import type { SecureEngine } from './secure/engine.ts'
 import type { ChatCache } from './storage/chatCache.ts'
-import { plainTextOfMarkup } from './text/markup.ts'
 import { createTranslationStore } from './translation/translations.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
@@ -54,7 +53,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     preferences,
     profile,
     reactions: createReactions(chat),
-    savedMessages: createSavedMessages(chat, { messageActions, plainText: plainTextOfMarkup }),
+    savedMessages: createSavedMessages(chat, { messageActions }),
     translations,
   }
 }

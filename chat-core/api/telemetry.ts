@@ -136,7 +136,8 @@ export function configureTelemetry(
 
 /** A random id in lower-case hex; one of zeros alone means "none". */
 function newId(bytes: number): string {
-  const id = Array.from(crypto.getRandomValues(new Uint8Array(bytes)), byte => byte.toString(16).padStart(2, '0')).join('')
+  const drawn = crypto.getRandomValues(new Uint8Array(bytes))
+  const id = Array.from(drawn, byte => byte.toString(16).padStart(2, '0')).join('')
   return /^0+$/.test(id) ? newId(bytes) : id
 }
 

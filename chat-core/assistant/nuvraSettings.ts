@@ -63,8 +63,10 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
 
     return {
       ...nothing,
-      adoptSettings: (ref, settings) =>
-        set(state => ({ settings: { ...state.settings, [ref]: { ...defaults, ...state.settings[ref], ...settings } } })),
+      adoptSettings(ref, changes) {
+        const settings = { ...defaults, ...get().settings[ref], ...changes }
+        set(state => ({ settings: { ...state.settings, [ref]: settings } }))
+      },
 
       async setNuvraRead(ref, on) {
         const isCurrent = sameAccount(chat.getState)

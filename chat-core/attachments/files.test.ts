@@ -1,7 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PickedFile } from '../api/types.ts'
 import { prepareImage } from './images.ts'
-import { preferredRecordingType, recordingBudget, recordingBudgetBytes, recordingFileName, recordingTimeLeft } from './recording.ts'
+import {
+  preferredRecordingType,
+  recordingBudget,
+  recordingBudgetBytes,
+  recordingFileName,
+  recordingTimeLeft,
+} from './recording.ts'
 import { filesFromTransfer } from './transfer.ts'
 
 afterEach(() => vi.unstubAllGlobals())

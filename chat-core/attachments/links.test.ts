@@ -23,7 +23,7 @@ async function openPictures(count: number) {
   const clock = { now: () => time.now, setTimeout, clearTimeout: () => {} }
   const mediaPrefs = createMediaPrefsStore()
   const links = createAttachmentLinks(chat, { mediaPrefs, clock })
-  const asked = () => wire.calls.filter(call => /attachments\/0$/.test(call)).length
+  const asked = () => wire.calls.filter(call => call.endsWith('attachments/0')).length
   return { asked, chat, links, mediaPrefs, ref, seqs, time }
 }
 

@@ -24,10 +24,8 @@ async function openDirect(chat: ChatStore): Promise<ConversationRef> {
   return ref
 }
 
-function file(name: string, { bytes = 10, type = 'application/pdf' } = {}): PickedFile {
-  const blob = new Blob([new Uint8Array(bytes)], { type })
-  return { blob, name, type, size: bytes }
-}
+const file = (name: string, { size = 10, type = 'application/pdf' } = {}): PickedFile =>
+  ({ blob: new Blob(['innholdet!'], { type }), name, type, size })
 
 const arrived = (chat: ChatStore) =>
   chat.getState().thread!.messages.filter(message => message.attachments?.length).map(({ body, attachments }) =>
@@ -124,12 +122,12 @@ test('a file that the server has already taken arrives once, however often it is
 test('what can never arrive is refused with its reason', async () => {
   const chat = await office.signIn(INGRID)
   const ref = await openDirect(chat)
-  const large = { bytes: 25 * 1024 * 1024 + 1 }
+  const large = { size: 25 * 1024 * 1024 + 1 }
   const { state, items } = setUp(chat, async picked =>
     (picked.name === 'stort.png' ? { ...picked, ...file('stort.jpg', { type: 'image/jpeg' }) } : picked))
   state.stageFiles(
     [
-      file('tom.txt', { bytes: 0 }),
+      file('tom.txt', { size: 0 }),
       file('film.mp4', { ...large, type: 'video/mp4' }),
       file('stort.png', { ...large, type: 'image/png' }),
       file('for stort.gif', { ...large, type: 'image/gif' }),

@@ -183,7 +183,7 @@ test('messages are kept in a group of one\'s own, as a copy when they come from 
   const files = [{ index: 0, name: 'plan.pdf' }, { index: 1, name: 'kart.png' }]
   const [forwarded, copied] = await Promise.all([
     saveMessageToSaved(original, direct),
-    saveMessageToSaved(message({ body: 'Husk gjær', attachments: files }), group),
+    saveMessageToSaved(message({ body: 'Husk **gjær**', attachments: files }), group),
   ])
   expect(forwarded).toBe(copied)
   await openSavedMessages()

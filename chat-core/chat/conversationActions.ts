@@ -59,7 +59,7 @@ export function createConversationActions(chat: ChatStore) {
       cancelDraftSave(ref)
       const row = findRow(get().conversations, ref)
       if (activeId === ref) closeConversation()
-      chat.setState(({ conversations }) => ({ conversations: conversations.filter(one => one.conversation_id !== ref) }))
+      chat.setState(state => ({ conversations: state.conversations.filter(one => one.conversation_id !== ref) }))
       try {
         await deleteMyMembership(client, ref)
       } catch (error) {

@@ -1,6 +1,7 @@
 import { makeRef, parseRef } from '../api/refs.ts'
 import { createConversation, sendMessage } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
+import { plainTextOfMarkup } from '../text/markup.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 import { newUuid } from '../uuid.ts'
 import type { MessageActions } from './messageActions.ts'
@@ -15,19 +16,12 @@ export type SavedMessages = {
   saveMessageToSaved(message: Message, conversation: Conversation): Promise<ConversationRef | null>
 }
 
-type World = {
-  messageActions: Pick<MessageActions, 'refuseSecureExport' | 'forwardToConversation'>
-  /** Takes the markup out of a message's body. */
-  plainText?: (body: string) => string
-}
+type World = { messageActions: Pick<MessageActions, 'refuseSecureExport' | 'forwardToConversation'> }
 
 const TITLE = 'Lagrede meldinger'
 
 /** What a person keeps for themselves: a group with nobody else in it. */
-export function createSavedMessages(
-  chat: ChatStore,
-  { messageActions, plainText = body => body }: World,
-): SavedMessages {
+export function createSavedMessages(chat: ChatStore, { messageActions }: World): SavedMessages {
   const get = chat.getState
   /** Two quick presses must not make two groups. */
   let making: { adoption: number; group: Promise<ConversationRef> } | null = null
@@ -71,7 +65,7 @@ export function createSavedMessages(
       const source = { ...message, conversation_id: conversation.conversation_id }
       if (isDirect && (await messageActions.forwardToConversation(source, target))) return target
       // Messages can't be forwarded from one company to another, so a copy goes.
-      const body = copyOf(message, conversation, plainText)
+      const body = copyOf(message, conversation)
       await sendMessage(client, target, { body, clientToken: newUuid() })
       if (isCurrent()) await get().refreshConversations()
       return target
@@ -88,12 +82,12 @@ export const findSavedMessagesGroup = (rows: readonly Conversation[], me: string
       && present[0]!.member_email === me
   }) ?? null
 
-function copyOf(message: Message, conversation: Conversation, plainText: (body: string) => string): string {
+function copyOf(message: Message, conversation: Conversation): string {
   const title = conversation.display_title || conversation.title || 'samtale'
   const files = (message.attachments ?? []).map(({ name }) => `📎 ${name ?? 'Fil'}`).join(', ')
   return [
     `📌 Fra «${title}» · ${displayNameFromEmail(message.sender_email)}`,
-    plainText(message.body),
+    plainTextOfMarkup(message.body),
     files && `(vedlegg ble ikke med: ${files})`,
   ].filter(Boolean).join('\n')
 }

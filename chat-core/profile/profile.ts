@@ -48,7 +48,8 @@ export function createProfile(): Profile {
     updateProfile,
 
     async profileSettingsUpdate(client, change) {
-      const { settings } = await updateProfile(client, profile => ({ ...profile, settings: change(settingsOf(profile)) }))
+      const { settings } = await updateProfile(client, profile =>
+        ({ ...profile, settings: change(settingsOf(profile)) }))
       if (!isRecord(settings)) throw new Error('Innstillingene kunne ikke lagres. Profilen kan være full.')
       return settings
     },
@@ -57,7 +58,8 @@ export function createProfile(): Profile {
       const account = accountOf(client)
       const running = reads.get(account)
       if (running) return running
-      const read = inOrder(client, async () => settingsOf(await readProfile(client))).finally(() => reads.delete(account))
+      const read = inOrder(client, async () => settingsOf(await readProfile(client)))
+        .finally(() => reads.delete(account))
       reads.set(account, read)
       return read
     },

@@ -73,8 +73,10 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
         }
       },
 
-      adoptSettings: (ref, settings) =>
-        set(state => ({ settings: { ...state.settings, [ref]: { ...off, ...state.settings[ref], ...settings } } })),
+      adoptSettings(ref, changes) {
+        const settings = { ...off, ...get().settings[ref], ...changes }
+        set(state => ({ settings: { ...state.settings, [ref]: settings } }))
+      },
 
       async setReadLanguage(ref, language) {
         const isCurrent = sameAccount(chat.getState)

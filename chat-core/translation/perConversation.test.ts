@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import {
+  createNuvraSettingsStore,
+  effectiveNuvraSettings,
+  lastMessageNotMine,
+  shouldAutoSuggest,
+} from '../assistant/nuvraSettings.ts'
+import type { Message } from '../api/types.ts'
+import { directWith, INGRID, JONAS } from '../chat/testing/client.ts'
+import { withWorkspace } from '../chat/testing/office.ts'
+import { createTranslationStore, translationOf } from './translations.ts'
+
+const office = withWorkspace()
+
+test('messages are read in the chosen language, one by one or all of them', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  office.write(JONAS, ref, 'God morgen')
+  await chat.getState().openConversation(ref)
+  const newest = () => chat.getState().thread!.messages.at(-1)!
+  const store = createTranslationStore(chat)
+  const { setReadLanguage, toggleOriginal, translateDraft, translateMessage } = store.getState()
+  const shown = () => {
+    const { translation, showingOriginal } = translationOf(newest(), store.getState(), ref)
+    return [translation?.body, showingOriginal]
+  }
+  await translateMessage(ref, newest().message_seq, 'en')
+  expect(shown()).toEqual(['[en] God morgen', false])
+  toggleOriginal(ref, newest().message_seq)
+  expect(shown()).toEqual(['[en] God morgen', true])
+  expect(await translateDraft('Hei', 'de', ref)).toMatchObject({ body: '[de] Hei', source_language: 'nb' })
+
+  await setReadLanguage(ref, 'pl')
+  expect(newest().translated?.body).toBe('[pl] God morgen')
+  office.workspace.faults.add({ path: '/translation', status: 500 })
+  await expect(setReadLanguage(ref, 'uk')).rejects.toThrow('Kunne ikke endre språket')
+  expect(store.getState().settings[ref]).toEqual({ translateTo: 'pl', translateSendTo: null })
+})
+
+test('the assistant proposes answers only where it may read', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  const row = () => chat.getState().conversations.find(one => one.conversation_id === ref)
+  const store = createNuvraSettingsStore(chat)
+  const { setNuvraRead, suggest, dismiss } = store.getState()
+  await expect(suggest(ref)).rejects.toThrow('Nuvra har ikke lov til å lese samtalen.')
+  await setNuvraRead(ref, true)
+  const { forSeq, suggestions } = await suggest(ref)
+  expect(suggestions.length).toBeGreaterThan(0)
+  dismiss(ref, forSeq)
+  expect(store.getState()).toMatchObject({ suggestions: {}, dismissed: { [ref]: forSeq }, loading: {}, pending: {} })
+
+  office.workspace.faults.add({ path: '/nuvra', status: 500 })
+  await expect(setNuvraRead(ref, false)).rejects.toThrow('Kunne ikke endre innstillingen')
+  const settings = effectiveNuvraSettings(row(), store.getState().settings[ref])
+  expect(settings.nuvraRead).toBe(true)
+
+  const message = (sender_email: string, body: string): Message => ({ message_seq: 1, created_at: '', sender_email, body })
+  const asked = lastMessageNotMine([message(JONAS, 'Kommer du?'), message(INGRID, ' ')], INGRID)
+  expect(asked?.body).toBe('Kommer du?')
+  expect(lastMessageNotMine([message(JONAS, 'Kommer du?'), message(INGRID, 'Ja')], INGRID)).toBeNull()
+  expect(shouldAutoSuggest(row(), settings, asked, '', false)).toBe(true)
+  expect(shouldAutoSuggest(row(), settings, asked, 'Jeg', false)).toBe(false)
+  expect(shouldAutoSuggest({ ...row()!, mode: 'secure' }, settings, asked, '', false)).toBe(false)
+})
