@@ -1,3 +1,5 @@
+import { ASSISTANT_EMAIL, MAP_SEARCH_PAGE } from '../../common/settings.ts'
+
 /** Conversations written by hand: enough to show every kind, and to know what stands where in a test. */
 
 type Line = {
@@ -181,10 +183,27 @@ export const SCRIPTS: readonly Script[] = [
       { from: 'Vilde', text: 'Tusen takk!' },
     ],
   },
+  {
+    company: 'solbakken',
+    kind: 'portal',
+    title: 'Fjellstua',
+    members: ['Marte', 'Ingrid', 'Gunnar'],
+    lines: [
+      { from: 'Gunnar', text: 'Når kommer brødet i morgen?' },
+      { from: 'Nuvra', text: 'Hei Gunnar! Bilen er hos dere mellom 6.30 og 7. Skal den sette kassene ved kjøkkendøra?' },
+      { from: 'Gunnar', text: 'Ja, takk. Den er på baksiden.' },
+      { from: 'Gunnar', text: `📍 Kjøkkendøra\n${MAP_SEARCH_PAGE}?api=1&query=62.298214,6.832117` },
+      { from: 'Nuvra', text: 'Takk, det sier jeg til sjåføren.' },
+    ],
+  },
   // Only devices can write in the secure ones, so they begin empty.
   { company: 'direct', kind: 'direct', secure: true, members: ['Ingrid', 'Jonas'] },
   { company: 'solbakken', kind: 'group', secure: true, title: 'Lønnssamtaler', members: ['Ingrid', 'Jonas', 'Hanne'] },
 ]
 
-/** Customers write from outside; they have no sign-in. */
-export const CUSTOMERS_WITH_NAMES = [{ name: 'Vilde Naustdal', email: 'vilde@kafemaken.example' }]
+/** Customers write from outside, and the assistant answers them; they have no sign-in. */
+export const CUSTOMERS_WITH_NAMES = [
+  { name: 'Vilde Naustdal', email: 'vilde@kafemaken.example' },
+  { name: 'Gunnar Stranda', email: 'gunnar@fjellstua.example' },
+  { name: 'Nuvra', email: ASSISTANT_EMAIL },
+]
