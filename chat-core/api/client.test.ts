@@ -188,3 +188,30 @@ test('equal calls share a route', () => {
   expect(routeTemplate(`/api/conversations/${id}/messages/12?x=/1`)).toBe('/api/conversations/{id}/messages/{n}')
   expect(routeTemplate('/m/a%40b.no/a@b.no/x1')).toBe('/m/{email}/{email}/x1')
 })
+
+test('an upload may take longer than its time-out while it gets on', async () => {
+  vi.stubGlobal('XMLHttpRequest', class extends EventTarget {
+    status = 200
+    statusText = 'OK'
+    responseText = '{"done":true}'
+    upload = new EventTarget()
+    open = () => {}
+    setRequestHeader = () => {}
+    getAllResponseHeaders = () => 'content-type: application/json'
+    abort = () => this.dispatchEvent(new Event('abort'))
+    async send() {
+      for (let loaded = 1; loaded <= 4; loaded += 1) {
+        await new Promise(resolve => setTimeout(resolve, 20))
+        this.upload.dispatchEvent(Object.assign(new Event('progress'), { lengthComputable: true, loaded, total: 4 }))
+      }
+      this.dispatchEvent(new Event('load'))
+    }
+  })
+  const sent: number[] = []
+  const client = new ApiClient()
+  client.setSession({ baseUrl: 'https://x.example', cookie: '', me: 'a@b.no', company: '', createdAt: '' })
+  const options = { timeoutMs: 50, onProgress: (bytes: number) => void sent.push(bytes) }
+  expect(await client.post('/files', new Blob(['fire']), options)).toEqual({ done: true })
+  expect(sent).toEqual([1, 2, 3, 4])
+  vi.unstubAllGlobals()
+})

@@ -211,13 +211,21 @@ export class ApiClient {
     const abort = () => controller.abort(signal?.reason)
     if (signal?.aborted) abort()
     else signal?.addEventListener('abort', abort)
-    const timer = setTimeout(
-      () => controller.abort(new DOMException('The server did not answer in time', 'TimeoutError')),
-      options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
-    )
+    const startTimer = () =>
+      setTimeout(
+        () => controller.abort(new DOMException('The server did not answer in time', 'TimeoutError')),
+        options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
+      )
+    let timer = startTimer()
+    // A large file on a slow line may take its time, as long as it gets on.
+    const showProgress = onProgress && ((sent: number, total: number) => {
+      clearTimeout(timer)
+      timer = startTimer()
+      onProgress(sent, total)
+    })
     const transport = this.fetcher ?? defaultTransport
     try {
-      const response = await (isRawBody && onProgress ? progressFetcher(onProgress, transport) : transport)(
+      const response = await (isRawBody && showProgress ? progressFetcher(showProgress, transport) : transport)(
         this.url(path, options.query),
         {
           method,
