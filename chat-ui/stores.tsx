@@ -6,6 +6,7 @@ import type { MessageActions } from '../chat-core/chat/messageActions.ts'
 import type { Companions } from '../chat-core/companions.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
 import type { SecureStore } from '../chat-core/secure/store.ts'
+import type { ShellState, ShellStore } from '../chat-core/shell/shell.ts'
 import type { ThreadOverlayStore } from './thread/overlays/overlayStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
@@ -16,6 +17,7 @@ export type Stores = Companions & {
   notices: NoticeStore
   overlays: ThreadOverlayStore
   secure: SecureStore
+  shell: ShellStore
 }
 
 const StoresContext = createContext<Stores | null>(null)
@@ -33,4 +35,9 @@ export function useStores(): Stores {
 /** Draws again only when what `read` answers has changed, so let it answer a value that the store already holds. */
 export function useChat<Value>(read: (state: ChatState) => Value): Value {
   return useStore(useStores().chat, read)
+}
+
+/** Like `useChat`, for where the person is in the app and what lies over it. */
+export function useShell<Value>(read: (state: ShellState) => Value): Value {
+  return useStore(useStores().shell, read)
 }

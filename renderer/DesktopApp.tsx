@@ -6,6 +6,7 @@ import { createMessageActions } from '../chat-core/chat/messageActions.ts'
 import { createCompanions } from '../chat-core/companions.ts'
 import { createNoticeStore } from '../chat-core/notices/notices.ts'
 import { createSecureStore } from '../chat-core/secure/store.ts'
+import { createShellStore } from '../chat-core/shell/shell.ts'
 import { createChatCache } from '../chat-core/storage/chatCache.ts'
 import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
 import { HostProvider } from '../chat-ui/host.tsx'
@@ -66,5 +67,6 @@ function createStores(): Stores {
     notices,
     overlays: createThreadOverlayStore(chat),
     secure,
+    shell: createShellStore(chat),
   }
 }

@@ -75,6 +75,7 @@ const signedOut: Omit<ChatFields, 'client'> = {
   unreadTotal: 0,
   directory: [],
   activeId: null,
+  openRequests: 0,
   thread: null,
   pending: [],
   error: null,

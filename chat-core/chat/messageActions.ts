@@ -124,6 +124,7 @@ export function createMessageActions(
   /** Opens the conversation, loads the thread back to the message and has the list scroll there. */
   async function jumpToMessage(ref: ConversationRef, seq: number): Promise<void> {
     if (get().activeId !== ref) await get().openConversation(ref)
+    else chat.setState(({ openRequests }) => ({ openRequests: openRequests + 1 }))
     // A conversation that was moved opens under its new ref.
     const opened = get().activeId
     if (!opened || parseRef(opened).id !== parseRef(ref).id) return

@@ -70,6 +70,8 @@ export type ChatFields = {
   unreadTotal: number
   directory: DirectoryMember[]
   activeId: ConversationRef | null
+  /** Counts how often somebody asked to see a conversation, so that the frame can bring the chats forward. */
+  openRequests: number
   thread: Thread | null
   /** The outbox of the active account, in the order of writing. */
   pending: PendingMessage[]
@@ -110,8 +112,11 @@ export type ListActions = {
 }
 
 export type ThreadActions = {
-  /** Takes a ref or a bare conversation id. Failures stand in `error`. */
-  openConversation(ref: ConversationRef): Promise<void>
+  /**
+   * Takes a ref or a bare conversation id. Failures stand in `error`. `following`: the open conversation has moved
+   * there and nobody asked to see it.
+   */
+  openConversation(ref: ConversationRef, options?: { following?: boolean }): Promise<void>
   closeConversation(): void
   refreshThread(): Promise<void>
   loadOlder(): Promise<void>

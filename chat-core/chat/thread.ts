@@ -66,6 +66,8 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
     if (isLatest()) events.actions.startRealtime()
   }
 
+  const countRequest = () => set(({ openRequests }) => ({ openRequests: openRequests + 1 }))
+
   /** A bare id must belong to exactly one row. */
   function findRef(text: string): ConversationRef | null {
     if (text.includes(':')) return text
@@ -107,7 +109,10 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
   }
 
   const actions: ThreadActions = {
-    openConversation: text => open(text),
+    openConversation(text, { following = false } = {}) {
+      if (!following) countRequest()
+      return open(text)
+    },
     closeConversation() {
       latest += 1
       leave()
@@ -149,7 +154,9 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
       const ticket = ++latest
       const isCurrent = sameAccount(get)
       const ref = await findOrCreateDirect({ email, fallbackCompany, secure })
-      if (ticket === latest && isCurrent()) await open(ref, ticket)
+      if (ticket !== latest || !isCurrent()) return
+      countRequest()
+      await open(ref, ticket)
     },
   }
 

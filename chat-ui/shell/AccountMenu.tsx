@@ -1,32 +1,14 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { environmentFor } from '../../chat-core/api/environments.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Avatar } from '../conversations/Avatar.tsx'
 import { Icon } from '../icons/index.ts'
-import { classes, Pressable, Sheet, SheetItem, Text, type Point } from '../kit/index.ts'
+import { classes, Pressable, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountMenu.module.css'
+import type { OverlayProps } from './overlays.tsx'
 
-/** My own mark, which opens the menu of my accounts. */
-export function AccountButton() {
-  const me = useChat(state => state.me)
-  const [anchor, setAnchor] = useState<Point | null>(null)
-  return (
-    <>
-      <Pressable
-        className={styles.button}
-        aria-label={`${displayNameFromEmail(me)} — konto og innstillinger`}
-        aria-haspopup="menu"
-        onPress={press => setAnchor(press.anchor)}
-      >
-        <Avatar email={me} size={34} />
-      </Pressable>
-      {anchor && <AccountMenu anchor={anchor} onClose={() => setAnchor(null)} />}
-    </>
-  )
-}
-
-function AccountMenu({ anchor, onClose }: { anchor: Point; onClose: () => void }) {
+export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
   const { chat } = useStores()
   const choose = (action: () => void) => () => {
     onClose()

@@ -1,15 +1,17 @@
 import type { ReactNode } from 'react'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
-import { ConversationList } from '../conversations/ConversationList.tsx'
-import { ErrorLine, NoticeToast, Spinner, splitWidth, useKeys, useWindowSize } from '../kit/index.ts'
+import { ConversationPane } from '../conversations/ConversationPane.tsx'
+import { HomeScreen } from '../home/HomeScreen.tsx'
+import { ErrorLine, NoticeToast, Spinner, splitWidth, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
-import { useChat, useStores } from '../stores.tsx'
+import { useChat, useShell, useStores } from '../stores.tsx'
 import { ThreadScreen } from '../thread/ThreadScreen.tsx'
 import { useAppActive, useChatPolling, useSecureKeys } from './activity.ts'
 import styles from './App.module.css'
-import { AccountButton } from './AccountMenu.tsx'
+import { Overlays } from './overlays.tsx'
+import { SectionContent } from './sections.tsx'
 
-/** Login until somebody is signed in, then the chats. */
+/** Login until somebody is signed in, then the frame with the section that was chosen. */
 export function App({ signIn, brand, keys, device }: {
   signIn: SignIn
   brand?: ReactNode
@@ -30,44 +32,47 @@ export function App({ signIn, brand, keys, device }: {
   }
   return (
     <>
-      <Chats />
+      <Frame />
+      <Overlays />
       <NoticeToast notices={notices} />
     </>
   )
 }
 
-function Chats() {
-  const { chat } = useStores()
+function Frame() {
   const { width } = useWindowSize()
+  const showsChats = useShell(state => state.tab === 'chats')
   const activeId = useChat(state => state.activeId)
-  const error = useChat(state => state.error)
-  const offline = useChat(state => state.offline)
   const active = useAppActive()
-  useChatPolling(active, true)
+  useChatPolling(active, showsChats)
 
   const split = width >= splitWidth
-  const close = () => chat.getState().closeConversation()
-  useKeys({ Escape: close }, { active: activeId !== null })
-  const open = (ref: string) => void chat.getState().openConversation(ref)
-
+  const list = (
+    <nav className={split ? styles.column : styles.whole} aria-label="Chat">
+      <Bars />
+      <ConversationPane />
+    </nav>
+  )
   return (
     <div className={styles.frame}>
-      {(split || !activeId) && (
-        <nav className={split ? styles.column : styles.whole} aria-label="Chat">
-          <header className={styles.header}>
-            <h1 className={styles.heading}>Samtaler</h1>
-            <AccountButton />
-          </header>
-          {offline && <p className={styles.offline} role="status">Ingen forbindelse. Det du skriver, sendes når nettet er tilbake.</p>}
-          <ErrorLine text={error} />
-          <ConversationList onOpen={open} />
-        </nav>
-      )}
-      {activeId ? (
-        <ThreadScreen onBack={split ? undefined : close} />
-      ) : (
-        split && <div className={styles.nothing}>Velg en samtale</div>
-      )}
+      {split && showsChats && list}
+      <SectionContent chats={activeId ? <Thread split={split} /> : split ? <HomeScreen /> : list} />
     </div>
+  )
+}
+
+function Thread({ split }: { split: boolean }) {
+  const { chat } = useStores()
+  return <ThreadScreen onBack={split ? undefined : () => chat.getState().closeConversation()} />
+}
+
+function Bars() {
+  const error = useChat(state => state.error)
+  const offline = useChat(state => state.offline)
+  return (
+    <>
+      {offline && <p className={styles.offline} role="status">Frakoblet</p>}
+      <ErrorLine text={error} />
+    </>
   )
 }

@@ -1,0 +1,123 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { ConversationRef } from '../api/types.ts'
+import { onAccountChange } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import type { TabKey } from './menu.ts'
+
+type Point = { x: number; y: number }
+
+/** What can lie over the frame. `chat-ui/shell/overlays.tsx` says which component draws which. */
+export type Overlay =
+  /** The menu with every place of the app. */
+  | { kind: 'drawer' }
+  /** My accounts and what belongs to them; `anchor` is where it was asked for. */
+  | { kind: 'accountMenu'; anchor: Point | null }
+  /** Without a section the list of all. */
+  | { kind: 'settings'; section?: string }
+  | { kind: 'shortcuts' }
+  | { kind: 'newMessage' }
+  /** The group's details, or without a conversation a new group. */
+  | { kind: 'group'; conversation?: ConversationRef }
+  /** `link`: an invitation that the person has received. */
+  | { kind: 'invite'; link?: string }
+  | { kind: 'contactCard'; email: string; editing?: boolean }
+  | { kind: 'conversationMenu'; conversation: ConversationRef; anchor: Point | null }
+  | { kind: 'conversationNotifications'; conversation: ConversationRef }
+  | { kind: 'conversationFiles'; conversation: ConversationRef }
+  | { kind: 'companyPicker'; request: CompanyRequest }
+  | { kind: 'createCompany' }
+
+/**
+ * What the company picker is asked for: the company in which new conversations begin (`home`), the one that a list
+ * shows (`filter`: '' is all of them, `direct` the direct messages), or several.
+ */
+export type CompanyRequest = { title?: string; hint?: string; allowAll?: boolean } & (
+  | { mode: 'home' }
+  | { mode: 'filter'; value: string; onSelect: (company: string) => void }
+  | { mode: 'multi'; values: readonly string[]; onValues: (companies: string[]) => void }
+)
+
+export type RowFilter = 'all' | 'unread' | 'mentions' | 'pinned' | 'portal'
+
+/** A word of the desktop's menu. `sequence` grows, so that the same word twice is two commands. */
+export type DesktopCommand = { name: string; sequence: number }
+
+export type ShellState = {
+  tab: TabKey
+  /** The newest lies on top and is the first that Escape closes. */
+  overlays: readonly Overlay[]
+  desktopCommand: DesktopCommand | null
+
+  /** The conversation list: '' shows all companies, `direct` the direct messages outside them. */
+  companyFilter: string
+  filter: RowFilter
+  query: string
+  searchOpen: boolean
+  /** Grows whenever the search field shall take the focus. */
+  searchFocusToken: number
+
+  /** Shows a section, and takes away the menus and settings that lie over it. */
+  setTab(tab: TabKey): void
+  /** Puts an overlay on top. One of each kind is open at most. */
+  show(overlay: Overlay): void
+  close(kind: Overlay['kind']): void
+  command(name: string): void
+  setCompanyFilter(company: string): void
+  setFilter(filter: RowFilter): void
+  /** Typing opens the search, and an empty field closes it. */
+  setQuery(query: string): void
+  /** Shows the list's search and puts the focus there. */
+  openSearch(): void
+  closeSearch(): void
+}
+
+export type ShellStore = StoreApi<ShellState>
+
+/** Where the person is in the app, and what lies over it. */
+export function createShellStore(chat: ChatStore): ShellStore {
+  const store = createStore<ShellState>()(set => ({
+    tab: 'chats',
+    overlays: [],
+    desktopCommand: null,
+    companyFilter: '',
+    filter: 'all',
+    query: '',
+    searchOpen: false,
+    searchFocusToken: 0,
+
+    setTab: tab => set(({ overlays }) => ({ tab, overlays: withoutMenus(overlays) })),
+    show: overlay => set(({ overlays }) => ({ overlays: [...without(overlays, overlay.kind), overlay] })),
+    close: kind => set(({ overlays }) => ({ overlays: without(overlays, kind) })),
+    command: name =>
+      set(({ desktopCommand }) => ({ desktopCommand: { name, sequence: (desktopCommand?.sequence ?? 0) + 1 } })),
+    setCompanyFilter: companyFilter => set({ companyFilter }),
+    setFilter: filter => set({ filter }),
+    setQuery: query => set({ query, searchOpen: query !== '' }),
+    openSearch: () =>
+      set(({ overlays, searchFocusToken }) => ({
+        tab: 'chats',
+        overlays: withoutMenus(overlays),
+        searchOpen: true,
+        searchFocusToken: searchFocusToken + 1,
+      })),
+    closeSearch: () => set({ searchOpen: false, query: '' }),
+  }))
+
+  // Whoever asks for a conversation wants to see it, wherever in the app the wish came from.
+  chat.subscribe((state, before) => {
+    if (state.openRequests !== before.openRequests) store.getState().setTab('chats')
+  })
+  // Dialogs are about people and conversations of the account before; an invitation is for whoever signs in.
+  onAccountChange(chat, () =>
+    store.setState(({ overlays }) => ({
+      companyFilter: '',
+      overlays: overlays.filter(one => one.kind === 'settings' || (one.kind === 'invite' && one.link)),
+    })),
+  )
+  return store
+}
+
+const without = (overlays: readonly Overlay[], kind: Overlay['kind']) => overlays.filter(one => one.kind !== kind)
+
+const withoutMenus = (overlays: readonly Overlay[]) =>
+  overlays.filter(({ kind }) => kind !== 'drawer' && kind !== 'accountMenu' && kind !== 'settings')

@@ -1,0 +1,21 @@
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { Avatar } from '../conversations/Avatar.tsx'
+import { Pressable } from '../kit/index.ts'
+import { useChat, useStores } from '../stores.tsx'
+import styles from './AccountMenu.module.css'
+
+/** My own mark, which opens the menu of my accounts. */
+export function AccountButton({ size = 34 }: { size?: number }) {
+  const { shell } = useStores()
+  const me = useChat(state => state.me)
+  return (
+    <Pressable
+      className={styles.button}
+      aria-label={`${displayNameFromEmail(me)} — konto og innstillinger`}
+      aria-haspopup="menu"
+      onPress={({ anchor }) => shell.getState().show({ kind: 'accountMenu', anchor })}
+    >
+      <Avatar email={me} size={size} />
+    </Pressable>
+  )
+}
