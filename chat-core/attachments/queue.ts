@@ -94,6 +94,7 @@ export function createAttachmentQueue(
 ): AttachmentQueue {
   const jobs = new Map<string, Job>()
   let uploads = 0
+  let pictures: Promise<unknown> = Promise.resolve()
 
   const store = createStore<AttachmentState>()((set, get) => {
     const change = (id: string, changes: Partial<AttachmentItem>) =>
@@ -114,8 +115,12 @@ export function createAttachmentQueue(
     }
 
     async function makeReady(id: string, job: Job): Promise<void> {
-      // A picture that can't be made smaller goes as it is.
-      job.file = await prepare(job.file).catch(() => job.file)
+      if (isImage(job.file)) {
+        // One after another: thirty opened photos at once would take gigabytes.
+        const prepared = pictures.then(() => prepare(job.file)).catch(() => job.file)
+        pictures = prepared
+        job.file = await prepared
+      }
       if (jobs.get(id) !== job) return
       const { name, type, size, width, height } = job.file
       const error = attachmentSizeError(job.file)
