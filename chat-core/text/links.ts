@@ -21,6 +21,9 @@ export function linkify(text: string): TextPart[] {
   return parts
 }
 
+/** The first `https` address in a text, or ''. */
+export const firstLink = (text: string): string => withoutTrailingPunctuation(/https:\/\/[^\s<>]+/.exec(text)?.[0] ?? '')
+
 /** `app#42` for a pull request or an issue on GitHub. */
 export function codeHostLinkLabel(url: string): string | undefined {
   const path = /^https?:\/\/(?:www\.)?github\.com\/([^?#\s]+)(?:[?#]\S*)?$/i.exec(url)?.[1] ?? ''

@@ -1,4 +1,4 @@
-import type { ComponentProps, MouseEvent } from 'react'
+import { useRef, type ComponentProps, type MouseEvent, type PointerEvent } from 'react'
 import { classes } from './classes.ts'
 import styles from './Pressable.module.css'
 
@@ -14,6 +14,8 @@ export type Press = {
 
 export type PressableProps = Omit<ComponentProps<'button'>, 'onClick' | 'onContextMenu'> & {
   onPress?: (press: Press) => void
+  /** The pointer was held down for a moment. Offer the same in another way too: by `onMenu`, or in a menu. */
+  onLongPress?: () => void
   /** Right click, or the keyboard's menu key: gets the place for the menu. */
   onMenu?: (at: Point) => void
   /** What a press does, for people who hear the page. */
@@ -21,17 +23,50 @@ export type PressableProps = Omit<ComponentProps<'button'>, 'onClick' | 'onConte
 }
 
 /** A native button without a look of its own. Never put one inside another: make them neighbours. */
-export function Pressable({ onPress, onMenu, hint, className, type = 'button', ...rest }: PressableProps) {
+export function Pressable({
+  onPress, onLongPress, onMenu, hint, className, type = 'button', ...rest
+}: PressableProps) {
+  const long = useLongPress(onLongPress)
   return (
     <button
       type={type}
       className={classes(styles.pressable, className)}
       aria-description={hint}
-      onClick={onPress && (event => onPress(pressOf(event)))}
+      onClick={onPress && (event => !long.tookClick() && onPress(pressOf(event)))}
+      {...long.props}
       {...rightClickProps(onMenu)}
       {...rest}
     />
   )
+}
+
+const HOLD_MS = 250
+
+/** The click that follows a long press is part of it. */
+function useLongPress(onLongPress: (() => void) | undefined) {
+  const hold = useRef<{ timer?: ReturnType<typeof setTimeout>; isOver: boolean }>({ isOver: false })
+  const end = () => clearTimeout(hold.current.timer)
+  return {
+    tookClick: () => hold.current.isOver,
+    props: onLongPress && {
+      onPointerDown({ button }: PointerEvent) {
+        end()
+        hold.current.isOver = false
+        if (button !== 0) return
+        hold.current.timer = setTimeout(() => {
+          hold.current.isOver = true
+          onLongPress()
+        }, HOLD_MS)
+      },
+      onPointerUp: end,
+      onPointerLeave: end,
+      onPointerCancel: end,
+      // A key press after a long one is a press like any other.
+      onKeyDown: () => {
+        hold.current.isOver = false
+      },
+    },
+  }
 }
 
 export function pressOf(event: MouseEvent): Press {
@@ -49,6 +84,8 @@ export function rightClickProps(open: ((at: Point) => void) | undefined) {
   if (!open) return {}
   return {
     onContextMenu(event: MouseEvent) {
+      // A menu of something inside goes first.
+      if (event.defaultPrevented) return
       event.preventDefault()
       open({ x: event.clientX, y: event.clientY })
     },

@@ -206,22 +206,30 @@ function topRow<Row>(handle: VirtualizerHandle, rows: readonly Row[]): Row | nul
   return rows[shows < size * 0.1 ? index + 1 : index] ?? rows.at(-1) ?? null
 }
 
-/** Whether rows came or went above the one that is being read. */
+/**
+ * Whether rows came or went above the one that is being read. It counts as the same place only while the row below it
+ * is the same too: a heading stays on top when older rows come in under it.
+ */
 function changedAbove<Row>(
   before: readonly Row[],
   now: readonly Row[],
   rowKey: (row: Row) => string,
   reading: Row | null,
 ): boolean {
-  if (!reading) return false
-  const key = rowKey(reading)
-  const index = before.indexOf(reading)
-  const isThere = (at: number) => now[at] !== undefined && rowKey(now[at]) === key
-  if (isThere(index)) return false
-  if (isThere(index + now.length - before.length)) return true
-  const found = now.findIndex(row => rowKey(row) === key)
-  return found >= 0 && found !== index
+  const keyAt = (rows: readonly Row[], at: number) => rows[at] && rowKey(rows[at])
+  const start = reading ? before.indexOf(reading) : -1
+  for (let index = start; index >= 0 && index < Math.min(before.length, start + mostLost); index += 1) {
+    const [key, below] = [keyAt(before, index), keyAt(before, index + 1)]
+    const isThere = (at: number) => keyAt(now, at) === key && keyAt(now, at + 1) === below
+    if (isThere(index)) return false
+    if (isThere(index + now.length - before.length)) return true
+    const found = now.findIndex((_, at) => isThere(at))
+    if (found >= 0) return found !== index
+  }
+  return false
 }
+/** So many rows below the top one are looked for when those above them are gone. */
+const mostLost = 20
 
 /** Hands out the same element for the same row, so that scrolling draws nothing but the rows that come in. */
 function rememberDrawing<Row extends object>(children: (row: Row) => ReactNode, rowKey: (row: Row) => string) {

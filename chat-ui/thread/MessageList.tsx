@@ -1,118 +1,203 @@
-import { memo, useCallback, useMemo } from 'react'
-import type { Message, Participant, PendingMessage } from '../../chat-core/api/types.ts'
-import { isPendingRow } from '../../chat-core/chat/merging.ts'
+import {
+  useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type RefObject,
+} from 'react'
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
+import type { ConversationRef, Message, Participant, ReadMark } from '../../chat-core/api/types.ts'
+import { sentPendingAttachments, sentPendingKey, type AttachmentItem } from '../../chat-core/attachments/queue.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
-import { formatClock } from '../../chat-core/text/dates.ts'
-import { linkify } from '../../chat-core/text/links.ts'
-import { displayNameFromEmail } from '../../chat-core/text/names.ts'
-import { classes, Pressable, Spinner, VirtualList } from '../kit/index.ts'
+import type { ChatState } from '../../chat-core/chat/state.ts'
+import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
+import { useEachFrame } from '../eachFrame.ts'
+import { Spinner, VirtualList, type ListView, type VirtualListHandle } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
-import { hashNameToIndex, useTheme } from '../theme/index.ts'
+import { MessageRow } from './bubble/MessageRow.tsx'
+import { createListView, DayLabel, ToEndButton } from './listView.tsx'
 import styles from './MessageList.module.css'
-import { messageRows, rowTime, type MessageListRow } from './messageRows.ts'
+import { createRowModel, messageKey, type MessageListRow } from './messageRows.ts'
+import { renderProbe } from './renderProbe.ts'
+import { PendingUploadBubble } from './uploads/PendingUploadBubble.tsx'
 
-const noMessages: Message[] = []
-
-export function MessageList() {
+/** The messages of one conversation. Give it another key for another conversation. */
+export function MessageList({ conversation }: { conversation: ConversationRef }) {
+  renderProbe('MessageList')
   const { chat } = useStores()
-  const me = useChat(state => state.me)
-  const activeId = useChat(state => state.activeId)
-  const messages = useChat(state => state.thread?.messages ?? noMessages)
-  const loading = useChat(state => state.thread === null || (state.thread.messages.length === 0 && !state.offline))
-  const outbox = useChat(state => state.pending)
-  const participants = useChat(state => findRow(state.conversations, state.activeId)?.participants)
+  const isGroup = useChat(state => findRow(state.conversations, conversation)?.kind !== 'direct')
+  const rows = useRows(conversation)
+  const isLoading = useChat(state => !state.thread?.loaded)
+  const list = useRef<VirtualListHandle>(null)
+  const [view] = useState(createListView)
+  useLandAtUnread(list, rows)
+  useJumps(list, rows, conversation)
 
-  const rows = useMemo(
-    () => messageRows(messages, outbox.filter(entry => entry.conversationId === activeId), me),
-    [messages, outbox, activeId, me],
-  )
-  const drawRow = useCallback(
-    (row: MessageListRow) =>
-      row.kind === 'day' ? (
-        <div className={styles.day}>{row.label}</div>
-      ) : (
-        <MessageBubble {...row} sender={row.leading && !row.mine ? senderName(row.row, participants) : null} />
-      ),
-    [participants],
-  )
+  const onView = useCallback((now: ListView) => {
+    view.setState(now)
+    chat.getState().setAtEnd(now.fromEnd < 2)
+  }, [chat, view])
+  const loadOlder = useCallback(() => void chat.getState().loadOlder(), [chat])
+  const drawRow = useCallback((row: MessageListRow) => <Row row={row} isGroup={isGroup} />, [isGroup])
 
-  if (rows.length === 0) return <div className={styles.empty}>{loading ? <Spinner /> : 'Ingen meldinger ennå'}</div>
   return (
-    <VirtualList rows={rows} rowKey={keyOf} label="Meldinger" onNearStart={() => void chat.getState().loadOlder()}>
-      {drawRow}
-    </VirtualList>
+    <div className={styles.list} onKeyDown={walk}>
+      {rows.length > 0 ? (
+        <>
+          <VirtualList ref={list} rows={rows} rowKey={keyOf} label="Meldinger" onView={onView} onNearStart={loadOlder}>
+            {drawRow}
+          </VirtualList>
+          <DayLabel view={view} rows={rows} />
+          <OlderSpinner />
+          <ToEndButton view={view} onPress={() => list.current?.scrollToEnd({ smooth: true })} />
+        </>
+      ) : (
+        <div className={styles.empty}>{isLoading ? <Spinner /> : 'Ingen meldinger her ennå.'}</div>
+      )}
+    </div>
   )
 }
 
 const keyOf = (row: MessageListRow) => row.key
 
-function senderName(row: Message | PendingMessage, participants: readonly Participant[] | undefined) {
-  if (isPendingRow(row)) return null
-  const email = row.sender_email
-  const member = participants?.find(one => one.member_email === email)
-  return { email, name: member?.display_name || displayNameFromEmail(email) }
+function Row({ row, isGroup }: { row: MessageListRow; isGroup: boolean }) {
+  switch (row.type) {
+    case 'message':
+      return <MessageRow item={row} isGroup={isGroup} />
+    case 'upload':
+      return <PendingUploadBubble id={row.id} leading={row.leading} trailing={row.trailing} />
+    case 'day':
+      return <div className={styles.day}><span className={styles.pill}>{row.day}</span></div>
+    case 'unread':
+      return <div className={styles.unread} role="separator">Uleste meldinger</div>
+    case 'system':
+      return <div className={row.warn ? styles.warning : styles.notice}>{row.text}</div>
+  }
 }
 
-type BubbleProps = {
-  row: Message | PendingMessage
-  mine: boolean
-  leading: boolean
-  sender: { email: string; name: string } | null
+/** Stands over the list and takes no room in it: what is being read must not move. */
+function OlderSpinner() {
+  const isLoading = useChat(state => state.thread?.loadingOlder === true)
+  return isLoading && <div className={styles.older}><Spinner label="Henter eldre meldinger" /></div>
 }
 
-const MessageBubble = memo(
-  function MessageBubble({ row, mine, leading, sender }: BubbleProps) {
-    const { senderInk } = useTheme()
-    const deleted = !isPendingRow(row) && row.deleted
-    return (
-      <article className={classes(styles.message, mine && styles.mine, leading && styles.leading)}>
-        <div className={styles.bubble}>
-          {sender && (
-            <div className={styles.sender} style={{ color: senderInk[hashNameToIndex(sender.email, senderInk.length)] }}>
-              {sender.name}
-            </div>
-          )}
-          {deleted ? <em className={styles.gone}>Meldingen er slettet</em> : <MessageText text={textOf(row)} />}
-          <span className={styles.meta}>
-            {!isPendingRow(row) && row.edited_at && !deleted && 'redigert '}
-            <time dateTime={rowTime(row)}>{formatClock(rowTime(row))}</time>
-          </span>
-        </div>
-        {isPendingRow(row) && <PendingState entry={row} />}
-      </article>
-    )
-  },
-  (a, b) => a.row === b.row && a.mine === b.mine && a.leading === b.leading && a.sender?.name === b.sender?.name,
-)
+const threadOf = ({ thread, pending }: ChatState) => ({
+  messages: thread?.messages,
+  loaded: thread?.loaded,
+  readState: thread?.readState,
+  pending,
+})
 
-function textOf(row: Message | PendingMessage): string {
-  if (!isPendingRow(row) && row.unreadable) return 'Kan ikke leses på denne enheten'
-  return row.body
-}
+function useRows(conversation: ConversationRef): MessageListRow[] {
+  const { attachments, chat, secure: secureStore } = useStores()
+  const me = useChat(state => state.me)
+  const { messages = noItems, loaded, readState = noItems, pending } = useEachFrame(chat, threadOf)
+  // Opening marks the messages read, but the line above the new ones stays where it was.
+  const [unreadFrom] = useState(() => {
+    const row = findRow(chat.getState().conversations, conversation)
+    return row?.unread_count ? (row.last_read_seq ?? 0) : null
+  })
+  const uploadsKey = useStore(attachments, state => sentPendingKey(state.items, conversation))
+  const secure = useChat(state => isSecureConversation(findRow(state.conversations, conversation) ?? {}))
+  const other = useChat(state => otherPerson(findRow(state.conversations, conversation)?.participants, state.me))
+  const events = useStore(secureStore, useShallow(state => (secure && other ? state.securityEventsFor(other) : noItems)))
+  const now = useToday()
+  const [rowsOf] = useState(() => createRowModel(me))
 
-function MessageText({ text }: { text: string }) {
-  return (
-    <span className={styles.text}>
-      {linkify(text).map((part, index) =>
-        part.url ? (
-          <a key={index} href={part.url} target="_blank" rel="noreferrer">{part.label ?? part.text}</a>
-        ) : (
-          part.text
-        ),
-      )}
-    </span>
+  const readTo = readToByOthers(readState, me)
+  return useMemo(
+    () => rowsOf({
+      messages,
+      pending: pending.filter(entry => entry.conversationId === conversation),
+      uploads: notArrived(sentPendingAttachments(attachments.getState().items, conversation), messages),
+      readTo,
+      // The cache only has messages that were read already; where the new ones begin shows with the server's answer.
+      unreadFrom: loaded ? unreadFrom : null,
+      secure,
+      events,
+      now,
+    }),
+    // The key stands for the uploads: their progress is no reason to build the list again.
+    // oxlint-disable-next-line react/exhaustive-deps
+    [rowsOf, messages, pending, conversation, uploadsKey, readTo, loaded, unreadFrom, secure, events, now],
   )
 }
 
-function PendingState({ entry }: { entry: PendingMessage }) {
-  const { chat } = useStores()
-  if (!entry.failed) return <span className={styles.state}>Sender…</span>
-  return (
-    <Pressable
-      className={classes(styles.state, styles.failed)}
-      onPress={() => void chat.getState().retry(entry.clientToken)}
-    >
-      Ikke sendt. Prøv igjen
-    </Pressable>
-  )
+const noItems: never[] = []
+
+/** A file's message may come by the live stream before its upload has been answered. */
+function notArrived(uploads: AttachmentItem[], messages: readonly Message[]): AttachmentItem[] {
+  if (uploads.length === 0) return uploads
+  const arrived = new Set(messages.slice(-50).map(message => message.client_token))
+  return uploads.filter(item => !arrived.has(item.id))
+}
+
+const readToByOthers = (marks: readonly ReadMark[], me: string) =>
+  marks.reduce((most, mark) => (mark.member_email === me ? most : Math.max(most, mark.last_read_seq)), 0)
+
+/** Whose keys a direct conversation depends on. */
+const otherPerson = (participants: readonly Participant[] = [], me: string) =>
+  participants.length === 2 ? participants.find(member => member.member_email !== me)?.member_email : undefined
+
+/** Changes at midnight, or when somebody comes back to a window that was left open overnight. */
+function useToday(): Date {
+  const [today, setToday] = useState(() => new Date())
+  useEffect(() => {
+    const look = () => {
+      const now = new Date()
+      setToday(last => (last.toDateString() === now.toDateString() ? last : now))
+    }
+    const timer = setInterval(look, 60_000)
+    window.addEventListener('focus', look)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('focus', look)
+    }
+  }, [])
+  return today
+}
+
+/** So few new messages show without going anywhere. */
+const nearEnd = 6
+
+/** Goes to the first unread message, once, before anything of the new ones is painted. */
+function useLandAtUnread(list: RefObject<VirtualListHandle | null>, rows: readonly MessageListRow[]): void {
+  const isDone = useRef(false)
+  useLayoutEffect(() => {
+    if (isDone.current) return
+    const index = rows.findIndex(row => row.type === 'unread')
+    if (index < 0) return
+    isDone.current = true
+    if (rows.length - 1 - index >= nearEnd) list.current?.scrollToRow('unread', { at: 0.4 })
+  }, [list, rows])
+}
+
+const highlightMs = 2500
+
+/** Follows jumps to a message as soon as it is among the rows. */
+function useJumps(
+  list: RefObject<VirtualListHandle | null>,
+  rows: readonly MessageListRow[],
+  conversation: ConversationRef,
+): void {
+  const { composer, overlays } = useStores()
+  const jump = useStore(composer, state => (state.jump?.conversationId === conversation ? state.jump : null))
+  useEffect(() => {
+    if (!jump || !list.current?.scrollToRow(messageKey(jump.messageSeq), { smooth: true })) return
+    composer.getState().clearJump()
+    overlays.getState().highlight(jump.messageSeq, highlightMs)
+  }, [composer, overlays, list, rows, jump])
+}
+
+/** Arrows go from message to message, so that each can be reached and answered without a mouse. */
+function walk(event: KeyboardEvent<HTMLElement>): void {
+  const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0
+  const at = event.target as HTMLElement
+  const isMessage = at.matches('[data-message]')
+  if (!step || event.defaultPrevented || !(isMessage || at.matches('[role=region]'))) return
+  const messages = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-message]')]
+  const { bottom } = event.currentTarget.getBoundingClientRect()
+  const next = isMessage
+    ? messages[messages.indexOf(at) + step]
+    : messages.findLast(message => message.getBoundingClientRect().bottom <= bottom)
+  if (!next) return
+  event.preventDefault()
+  next.focus()
 }

@@ -19,17 +19,22 @@ export type ThreadOverlayState = {
   overlay: ThreadOverlay | null
   /** The chosen messages, in the order of choosing. While there are any, a press on a message chooses it too. */
   selected: readonly number[]
+  /** The message that the list has just jumped to. */
+  highlighted: number | null
   show(overlay: ThreadOverlay): void
   close(): void
   toggleSelected(seq: number): void
   clearSelection(): void
+  highlight(seq: number, forMs: number): void
 }
 export type ThreadOverlayStore = StoreApi<ThreadOverlayState>
 
 export function createThreadOverlayStore(chat: ChatStore): ThreadOverlayStore {
+  let fading: ReturnType<typeof setTimeout> | undefined
   const store = createStore<ThreadOverlayState>()(set => ({
     overlay: null,
     selected: [],
+    highlighted: null,
     show: overlay => set({ overlay }),
     close: () => set({ overlay: null }),
     toggleSelected: seq =>
@@ -37,11 +42,16 @@ export function createThreadOverlayStore(chat: ChatStore): ThreadOverlayStore {
         selected: selected.includes(seq) ? selected.filter(one => one !== seq) : [...selected, seq],
       })),
     clearSelection: () => set({ selected: [] }),
+    highlight(seq, forMs) {
+      set({ highlighted: seq })
+      clearTimeout(fading)
+      fading = setTimeout(() => set({ highlighted: null }), forMs)
+    },
   }))
   // All of it is about messages of the conversation that was open.
   chat.subscribe((state, before) => {
     if (state.activeId !== before.activeId || state.adoption !== before.adoption) {
-      store.setState({ overlay: null, selected: [] })
+      store.setState({ overlay: null, selected: [], highlighted: null })
     }
   })
   return store

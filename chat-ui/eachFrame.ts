@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { StoreApi } from 'zustand'
+import { shallow } from 'zustand/shallow'
+
+/**
+ * Reads a store at most once a frame, for what costs much to draw: two hundred messages in a second are then drawn
+ * sixty times. `read` answers a record; it counts as changed when one of its fields has. Keep it outside the component.
+ */
+export function useEachFrame<State, Fields extends object>(
+  store: StoreApi<State>,
+  read: (state: State) => Fields,
+): Fields {
+  const [fields, setFields] = useState(() => read(store.getState()))
+  useEffect(() => {
+    let frame = 0
+    const look = () => {
+      const now = read(store.getState())
+      setFields(last => (shallow(last, now) ? last : now))
+    }
+    const stop = store.subscribe(() => {
+      frame ||= requestAnimationFrame(() => {
+        frame = 0
+        // Else the change would be painted a frame later.
+        flushSync(look)
+      })
+    })
+    look()
+    return () => {
+      stop()
+      cancelAnimationFrame(frame)
+    }
+  }, [store, read])
+  return fields
+}

@@ -1,0 +1,31 @@
+import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
+import { Icon } from '../../icons/index.ts'
+import { classes, Pressable, Text } from '../../kit/index.ts'
+import type { AttachmentProps } from './AttachmentList.tsx'
+import styles from './AttachmentList.module.css'
+import { useSaveAttachment } from './useSaveAttachment.ts'
+
+export function FileAttachment({ place, attachment, mine }: AttachmentProps) {
+  const { name, content_type: type = '', size_bytes: size } = attachment
+  const { save, failed, canSave } = useSaveAttachment(place, name || 'fil')
+  const kind = type.split(/[/;]/)[1]?.toUpperCase()
+  const about = [formatFileSize(size), kind].filter(Boolean).join(' · ')
+  return (
+    <Pressable
+      className={classes(styles.file, failed && styles.failed)}
+      aria-label={`${canSave ? 'Last ned' : 'Åpne'} ${name || 'fil'}`}
+      onPress={save}
+    >
+      <span className={classes(styles.badge, mine && styles.mine)} aria-hidden>
+        {type === 'application/pdf' ? '📄' : type.startsWith('video/') ? '🎞' : '📎'}
+      </span>
+      <span>
+        <Text as="div" lines={1} weight="600" className={styles.name}>{name || 'Fil'}</Text>
+        <Text as="div" lines={1} size="meta" tone="muted">
+          {failed ? 'Kunne ikke hente filen' : about || (canSave ? 'Trykk for å laste ned' : 'Trykk for å åpne')}
+        </Text>
+      </span>
+      {canSave && <Icon name="download" size={16} />}
+    </Pressable>
+  )
+}

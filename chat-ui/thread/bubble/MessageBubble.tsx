@@ -1,0 +1,171 @@
+import { memo, type ReactNode } from 'react'
+import { useStore } from 'zustand'
+import type { Message, PendingMessage } from '../../../chat-core/api/types.ts'
+import { isPendingRow } from '../../../chat-core/chat/merging.ts'
+import { UNREADABLE_MESSAGE } from '../../../chat-core/secure/conversations.ts'
+import { formatClock } from '../../../chat-core/text/dates.ts'
+import { firstLink } from '../../../chat-core/text/links.ts'
+import { splitCodeFences } from '../../../chat-core/text/markup.ts'
+import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
+import { translationOf } from '../../../chat-core/translation/translations.ts'
+import { Icon } from '../../icons/index.ts'
+import { classes, Pressable, Text } from '../../kit/index.ts'
+import { useChat, useStores } from '../../stores.tsx'
+import { hashNameToIndex, useTheme } from '../../theme/index.ts'
+import { AttachmentList } from '../attachments/AttachmentList.tsx'
+import type { MessageRow } from '../messageRows.ts'
+import { nameOf, usePeople } from '../people.ts'
+import { renderProbe } from '../renderProbe.ts'
+import { faceOf, fenceFaceOf } from './faces.tsx'
+import { MarkupText } from './MarkupText.tsx'
+import styles from './MessageBubble.module.css'
+import { ReactionChips } from './ReactionChips.tsx'
+import { bubbleClasses } from './shape.ts'
+import { TranslationNote } from './TranslationNote.tsx'
+
+type MessageBubbleProps = { item: MessageRow; isGroup: boolean; isHighlighted: boolean }
+
+export const MessageBubble = memo(function MessageBubble({ item, isGroup, isHighlighted }: MessageBubbleProps) {
+  renderProbe('MessageBubble')
+  const { row } = item
+  return isPendingRow(row)
+    ? <PendingBubble item={item} entry={row} />
+    : <SentBubble item={item} message={row} isGroup={isGroup} isHighlighted={isHighlighted} />
+})
+
+function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProps & { message: Message }) {
+  const { preferences: preferencesStore, translations } = useStores()
+  const preferences = useStore(preferencesStore, state => state.composer)
+  const onDemand = useStore(translations, state => translationOf(message, state).translation)
+  const showsOriginal = useStore(translations, state => translationOf(message, state).showingOriginal)
+  const baseUrl = useChat(state => state.session?.baseUrl ?? '')
+  const { mine, quoted, seen } = item
+  const gone = message.deleted ? 'Meldingen er slettet' : message.unreadable ? UNREADABLE_MESSAGE : null
+
+  const text = onDemand && !showsOriginal ? onDemand.body : message.body
+  const face = gone
+    ? { text: '', view: null }
+    : faceOf({ message, text, link: firstLink(text), mine, baseUrl, preferences })
+  const words = wordsOf(face.text)
+  const isTranslated = !message.deleted && (onDemand !== null || Boolean(message.translation))
+  const isPlain = !gone && words.isPlain && !face.view && !isTranslated
+  const meta = (
+    <Meta isBeside={isPlain} time={message.created_at}>
+      {message.edited_at && !message.deleted && 'endret'}
+      {mine && message.nuvra?.['suggested'] === true && <Icon name="nuvra" size={10} />}
+      {message.secure && <Icon name="lock" size={10} />}
+      {mine && !message.deleted && (
+        <span className={classes(seen && styles.seen)}><Icon name={seen ? 'check-double' : 'check'} size={13} /></span>
+      )}
+    </Meta>
+  )
+  return (
+    <>
+      <div
+        className={classes(
+          bubbleClasses(item),
+          (face.wide || words.isWide) && styles.wide,
+          isHighlighted && styles.highlighted,
+        )}
+      >
+        {isGroup && !mine && item.leading && <SenderName email={message.sender_email} />}
+        {message.forwarded_from && <Forwarded from={message.forwarded_from} />}
+        {quoted && <Quote message={quoted} />}
+        {!message.deleted && <AttachmentList message={message} mine={mine} />}
+        {gone && <div className={styles.gone}>{gone}</div>}
+        {words.draw(isPlain && meta)}
+        {isTranslated && (
+          <TranslationNote message={message} mine={mine} showsOriginal={showsOriginal} />
+        )}
+        {face.view}
+        {!isPlain && meta}
+      </div>
+      <ReactionChips message={message} />
+    </>
+  )
+}
+
+function PendingBubble({ item, entry }: { item: MessageRow; entry: PendingMessage }) {
+  const { chat } = useStores()
+  const words = wordsOf(entry.body)
+  const meta = (
+    <Meta isBeside={words.isPlain} time={entry.createdAt}>
+      {!entry.failed && <Icon name="clock" size={13} />}
+    </Meta>
+  )
+  return (
+    <>
+      <div className={classes(bubbleClasses(item), entry.failed ? styles.failed : styles.waiting)}>
+        {item.quoted && <Quote message={item.quoted} />}
+        {words.draw(words.isPlain && meta)}
+        {!words.isPlain && meta}
+      </div>
+      {entry.failed && (
+        <Pressable className={styles.retry} onPress={() => void chat.getState().retry(entry.clientToken)}>
+          Ikke sendt — trykk for å prøve igjen
+        </Pressable>
+      )}
+    </>
+  )
+}
+
+/** A text as its blocks of words and code. `draw` puts what it is given beside the end of the last line. */
+function wordsOf(text: string) {
+  const parts = splitCodeFences(text).map(part =>
+    part.kind === 'text' ? { text: part.text } : { code: fenceFaceOf(part) },
+  )
+  return {
+    isPlain: parts.length === 1 && parts[0]!.text !== undefined,
+    isWide: parts.length === 1 && parts[0]!.code?.wide === true,
+    draw: (beside: ReactNode) =>
+      parts.map((part, index) =>
+        part.code ? (
+          <div key={index} className={styles.code}>{part.code.view}</div>
+        ) : (
+          <div key={index} className={styles.text}>
+            <MarkupText text={part.text} />
+            {beside}
+          </div>
+        ),
+      ),
+  }
+}
+
+/** When it was written and what became of it. Stands `beside` the last words where there is room, else below all. */
+function Meta({ isBeside, time, children }: { isBeside: boolean; time: string; children: ReactNode }) {
+  return (
+    <span className={classes(styles.meta, isBeside && styles.beside)}>
+      {children}
+      <time dateTime={time}>{formatClock(time)}</time>
+    </span>
+  )
+}
+
+function SenderName({ email }: { email: string }) {
+  const people = usePeople()
+  const { senderInk } = useTheme()
+  const color = senderInk[hashNameToIndex(email.toLowerCase(), senderInk.length)]
+  return <Text as="div" lines={1} weight="600" size="secondary" style={{ color }}>{nameOf(people, email)}</Text>
+}
+
+function Forwarded({ from }: { from: NonNullable<Message['forwarded_from']> }) {
+  const name = from.sender_name || displayNameFromEmail(from.sender_email ?? '')
+  return <div className={styles.forwarded}>↪ Videresendt fra {name}</div>
+}
+
+function Quote({ message }: { message: Message }) {
+  const { chat, messageActions } = useStores()
+  const people = usePeople()
+  const jump = () => {
+    const { activeId } = chat.getState()
+    if (activeId) void messageActions.jumpToMessage(activeId, message.message_seq)
+  }
+  return (
+    <Pressable className={styles.quote} aria-label="Gå til meldingen det svares på" onPress={jump}>
+      <Text as="div" lines={1} size="meta" weight="600">{nameOf(people, message.sender_email)}</Text>
+      <Text as="div" lines={1} size="meta" tone="muted">
+        {message.deleted ? 'Meldingen er slettet' : message.body || '📎 Vedlegg'}
+      </Text>
+    </Pressable>
+  )
+}

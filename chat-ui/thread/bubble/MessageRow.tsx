@@ -1,0 +1,90 @@
+import { memo, useState, type KeyboardEvent } from 'react'
+import { useStore } from 'zustand'
+import type { Message } from '../../../chat-core/api/types.ts'
+import { isPendingRow } from '../../../chat-core/chat/merging.ts'
+import { Avatar } from '../../conversations/Avatar.tsx'
+import { classes, IconButton, Pressable, rightClickProps } from '../../kit/index.ts'
+import { useStores } from '../../stores.tsx'
+import type { MessageRow as Row } from '../messageRows.ts'
+import { nameOf, usePeople } from '../people.ts'
+import { MessageBubble } from './MessageBubble.tsx'
+import styles from './MessageRow.module.css'
+import { rowClasses } from './shape.ts'
+
+type MessageRowProps = { item: Row; isGroup: boolean }
+
+/** A message with what stands around it: who wrote it, and what the pointer or the keyboard can do with it. */
+export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRowProps) {
+  const { overlays } = useStores()
+  const { row, mine, trailing } = item
+  const message = isPendingRow(row) ? null : row
+  const seq = message?.message_seq ?? 0
+  const isChoosing = useStore(overlays, state => state.selected.length > 0) && message !== null
+  const isChosen = useStore(overlays, state => state.selected.includes(seq))
+  const isHighlighted = useStore(overlays, state => state.highlighted === seq)
+  const [isActive, setIsActive] = useState(false)
+
+  const choose = () => overlays.getState().toggleSelected(seq)
+  const choosing = isChoosing && {
+    role: 'checkbox',
+    tabIndex: 0,
+    'aria-checked': isChosen,
+    onClick: choose,
+    onKeyDown(event: KeyboardEvent) {
+      if (event.key !== ' ' && event.key !== 'Enter') return
+      event.preventDefault()
+      choose()
+    },
+  }
+  return (
+    <div
+      className={classes(rowClasses(item), isChosen && styles.chosen)}
+      role="article"
+      tabIndex={-1}
+      data-message
+      onPointerEnter={() => setIsActive(true)}
+      onPointerLeave={() => setIsActive(false)}
+      onFocus={event => setIsActive(event.target.matches(':focus-visible'))}
+      onBlur={() => setIsActive(false)}
+      {...(message && !isChoosing && rightClickProps(at => overlays.getState().show({ kind: 'menu', message, at })))}
+      {...choosing}
+    >
+      {isChoosing && <span className={classes(styles.check, isChosen && styles.checked)} aria-hidden>{isChosen && '✓'}</span>}
+      {isGroup && !mine && message && <Face email={message.sender_email} isShown={trailing} />}
+      {/* While messages are being chosen, a press anywhere on one chooses it. */}
+      <div className={classes(styles.column, mine && styles.mine)} inert={isChoosing}>
+        <MessageBubble item={item} isGroup={isGroup} isHighlighted={isHighlighted} />
+      </div>
+      <div className={classes(styles.side, mine && styles.mine)}>
+        {isActive && !isChoosing && message && !message.deleted && <MessageHoverBar message={message} />}
+      </div>
+    </div>
+  )
+})
+
+function Face({ email, isShown }: { email: string; isShown: boolean }) {
+  const people = usePeople()
+  return <div className={styles.face}>{isShown && <Avatar email={email} name={nameOf(people, email)} size={30} />}</div>
+}
+
+function MessageHoverBar({ message }: { message: Message }) {
+  const { chat, overlays, reactions } = useStores()
+  return (
+    <div className={styles.bar} role="toolbar" aria-label="Meldingen">
+      <Pressable
+        className={styles.thumb}
+        aria-label="Reager med tommel opp"
+        onPress={() => void reactions.toggleReaction(message.message_seq, '👍')}
+      >
+        👍
+      </Pressable>
+      <IconButton icon="reply" label="Svar på meldingen" size={30} onPress={() => chat.getState().setReplyTo(message)} />
+      <IconButton
+        icon="more"
+        label="Flere valg for meldingen"
+        size={30}
+        onPress={({ anchor }) => overlays.getState().show({ kind: 'menu', message, at: anchor })}
+      />
+    </div>
+  )
+}

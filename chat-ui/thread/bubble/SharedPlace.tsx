@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react'
+import type { Message } from '../../../chat-core/api/types.ts'
+import { isLiveNow, liveLocationStatus, parseLiveLocation, stopLiveShare } from '../../../chat-core/sharing/liveLocation.ts'
+import { mapSearchLink, type Place } from '../../../chat-core/sharing/place.ts'
+import { Icon } from '../../icons/index.ts'
+import { classes, PillButton, Pressable, Text } from '../../kit/index.ts'
+import { useStores } from '../../stores.tsx'
+import { useOpenLink } from '../openLink.ts'
+import styles from './shared.module.css'
+
+/** A place on the map: where somebody was, or where they are right now. */
+export function SharedPlace({ place, message, mine }: { place: Place; message: Message; mine: boolean }) {
+  const { chat } = useStores()
+  const openLink = useOpenLink()
+  const live = parseLiveLocation(message)
+  const now = useNow(live !== null && isLiveNow(live))
+  const isLive = live !== null && isLiveNow(live, now)
+  const [lat, lon] = live ? [live.latitude, live.longitude] : [place.lat, place.lon]
+  const title = isLive ? 'Sanntidsposisjon' : place.label || 'Delt posisjon'
+  const subtitle = live ? liveLocationStatus(live, now) : coordinates(lat, lon)
+  return (
+    <div className={styles.shared}>
+      <Pressable
+        className={styles.row}
+        aria-label={`${title}, ${subtitle}`}
+        hint="Åpne i kart"
+        onPress={() => void openLink(mapSearchLink(lat, lon))}
+      >
+        <span className={classes(styles.badge, mine && styles.mine)}><Icon name="place" /></span>
+        <span className={styles.words}>
+          <Text as="div" lines={2} weight="600" className={styles.title}>{title}</Text>
+          <Text as="div" lines={2} size="meta" tone={isLive ? 'accent' : 'muted'} weight={isLive ? '600' : undefined}>
+            {subtitle}
+          </Text>
+        </span>
+        <Icon name="external" size={16} />
+      </Pressable>
+      {isLive && mine && (
+        <PillButton
+          icon="close"
+          label="Stopp deling"
+          accessibilityLabel="Stopp deling av posisjon"
+          tone="danger"
+          onPress={() => void stopLiveShare(chat, message.conversation_id ?? '', message.message_seq)}
+        />
+      )}
+    </div>
+  )
+}
+
+/** The time, which goes on while somebody looks at what it changes. */
+function useNow(isRunning: boolean): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!isRunning) return
+    const timer = setInterval(() => setNow(Date.now()), 30_000)
+    return () => clearInterval(timer)
+  }, [isRunning])
+  return now
+}
+
+const coordinates = (lat: number, lon: number) =>
+  `${Math.abs(lat).toFixed(4)}° ${lat < 0 ? 'S' : 'N'}, ${Math.abs(lon).toFixed(4)}° ${lon < 0 ? 'V' : 'Ø'}`

@@ -1,0 +1,42 @@
+import { useCallback } from 'react'
+import { LINK_SCHEME } from '../../common/settings.ts'
+import { openExternalLink } from '../../chat-core/notices/externalLink.ts'
+import { useHost, type Host } from '../host.tsx'
+import { useStores, type Stores } from '../stores.tsx'
+
+/** `key` and `failed` belong to the notice that tells of a failure. */
+export type OpenLinkOptions = { key?: string; failed?: string }
+
+/** The one way in which the page opens an address that it found in content. Answers whether it was opened. */
+export function openMessageLink(
+  { chat, notices }: Pick<Stores, 'chat' | 'notices'>,
+  host: Pick<Host, 'openLink'>,
+  url: string,
+  options?: OpenLinkOptions,
+): Promise<boolean> {
+  const baseUrl = chat.getState().session?.baseUrl
+  return openExternalLink(notices, url, () => {
+    const address = outsideAddress(url, baseUrl)
+    if (!address) throw new Error('Not an address that may be opened')
+    return host.openLink(address)
+  }, options)
+}
+
+export function useOpenLink() {
+  const stores = useStores()
+  const host = useHost()
+  return useCallback(
+    (url: string, options?: OpenLinkOptions) => openMessageLink(stores, host, url, options),
+    [stores, host],
+  )
+}
+
+const SCHEMES = new Set([
+  'http:', 'https:', 'mailto:', 'tel:', `${LINK_SCHEME}:`, `${LINK_SCHEME}-dev:`, `${LINK_SCHEME}-prod:`,
+])
+
+/** The whole address of a link, or null for one that could do harm. A path leads to the signed-in workspace. */
+export function outsideAddress(url: string, baseUrl: string | undefined): string | null {
+  if (/^\/(?!\/)/.test(url)) return baseUrl ? baseUrl.replace(/\/+$/, '') + url : null
+  return URL.canParse(url) && SCHEMES.has(new URL(url).protocol) ? url : null
+}

@@ -1,0 +1,196 @@
+import type { ComponentProps } from 'react'
+import { useStore } from 'zustand'
+import { buildConversationLink } from '../../../chat-core/api/refs.ts'
+import type { Conversation, Message } from '../../../chat-core/api/types.ts'
+import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
+import { canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
+import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts'
+import { canExportMessage, isSecureConversation } from '../../../chat-core/secure/conversations.ts'
+import { plainTextOfMarkup } from '../../../chat-core/text/markup.ts'
+import { messageKey } from '../../../chat-core/translation/translations.ts'
+import { useHost } from '../../host.tsx'
+import { Sheet, SheetItem, type Point } from '../../kit/index.ts'
+import { useChat, useStores } from '../../stores.tsx'
+import { QuickReactions } from '../emoji/QuickReactions.tsx'
+import { useCurrent } from './useCurrent.ts'
+
+type MessageMenuProps = { message: Message; at: Point | null; conversation: Conversation }
+
+/** What a person can do with one message. */
+export function MessageMenu({ message: opened, at, conversation }: MessageMenuProps) {
+  const message = useCurrent(opened)
+  const { reactions, overlays } = useStores()
+  const me = useChat(state => state.me)
+  const { close, show } = overlays.getState()
+  const isMine = message.sender_email === me
+  const [above, below] = useEntries(message, conversation)
+  const draw = ({ onPress, ...entry }: Entry) => (
+    <SheetItem
+      key={entry.label}
+      {...entry}
+      onPress={press => {
+        // First, since the entry may open something else in this place.
+        close()
+        onPress(press)
+      }}
+    />
+  )
+  return (
+    <Sheet
+      role="menu"
+      anchor={at}
+      accessibilityLabel={isMine ? 'Valg for din melding' : `Valg for meldingen fra ${message.sender_email}`}
+      onClose={close}
+    >
+      {above.map(draw)}
+      <QuickReactions
+        onPick={emoji => {
+          close()
+          void reactions.toggleReaction(message.message_seq, emoji)
+        }}
+        onMore={() => show({ kind: 'emoji', message })}
+      />
+      {below.map(draw)}
+    </Sheet>
+  )
+}
+
+type Entry = ComponentProps<typeof SheetItem>
+
+/** The entries above and below the quick reactions; what can't be done with this message is left out. */
+function useEntries(message: Message, conversation: Conversation): [above: Entry[], below: Entry[]] {
+  const { attachmentLinks, chat, composer, messageActions, overlays, savedMessages, translations } = useStores()
+  const host = useHost()
+  const me = useChat(state => state.me)
+  const session = useChat(state => state.session)
+  const pinnedSeq = useChat(state => state.thread?.pinnedMessage?.message_seq)
+  const saved = useChat(state => findSavedMessagesGroup(state.conversations, state.me)?.conversation_id)
+  const seenCount = useChat(state => (state.thread?.readState ?? []).filter(mark =>
+    mark.member_email !== state.me && mark.last_read_seq >= message.message_seq).length)
+  const ref = conversation.conversation_id
+  const seq = message.message_seq
+  const isTranslated = useStore(translations, state => state.onDemand[messageKey(ref, seq)] !== undefined)
+
+  const { show, toggleSelected } = overlays.getState()
+  const { copyText, copyImage, saveImage } = host
+  const isMine = message.sender_email === me
+  const isLive = !message.deleted
+  const hasText = isLive && message.body.trim() !== ''
+  const isSecure = isSecureConversation(conversation)
+  const isExportable = canExportMessage(message, conversation)
+  const isPinned = pinnedSeq === seq
+  const files = message.attachments?.length ?? 0
+  const image = isLive ? message.attachments?.find(isImageAttachment) : undefined
+
+  /** Signed addresses run out, so the image's is asked for now. */
+  const withImage = (run: (url: string, name: string) => Promise<unknown>) => () =>
+    void attachmentLinks
+      .resolveAttachmentUrl(ref, seq, image!.index)
+      .then(url => run(url, image!.name || 'bilde'))
+      // The person sees that nothing was saved or copied.
+      .catch(() => undefined)
+
+  return [
+    entries(
+      isExportable && canFileToDocuments(message, conversation) && {
+        icon: 'attach',
+        label: files > 1 ? `Send ${files} filer til dokumenter` : 'Send til dokumenter',
+        hint: 'Arkiverer i dokumentinnboksen, der den blir søkbar',
+        onPress: () => void messageActions.fileAttachmentsToDocuments(message, conversation),
+      },
+      copyText && session && {
+        icon: 'copy',
+        label: 'Kopier meldingslenke',
+        hint: 'Legger en lenke til meldingen på utklippstavlen',
+        onPress: () => void copyText(buildConversationLink(session.baseUrl, ref, seq)),
+      },
+      saved !== ref && isExportable && isLive && {
+        icon: 'saved',
+        label: 'Lagre',
+        hint: 'Kopierer meldingen til Lagrede meldinger',
+        onPress: () => void save(),
+      },
+    ),
+    entries(
+      {
+        icon: 'reply',
+        label: 'Svar',
+        hint: 'Svarer på meldingen',
+        onPress: () => chat.getState().setReplyTo(message),
+      },
+      message.reactions?.some(({ count }) => count) && {
+        icon: '👀',
+        label: 'Reaksjoner',
+        hint: 'Viser hvem som har reagert',
+        onPress: () => show({ kind: 'reactions', message }),
+      },
+      isLive && {
+        icon: isPinned ? 'unpin' : 'pin',
+        label: isPinned ? 'Løsne' : 'Fest i samtalen',
+        hint: isPinned ? 'Tar meldingen ned fra toppen av samtalen' : 'Viser meldingen øverst i samtalen for alle',
+        onPress: () => void messageActions.pinMessage(isPinned ? null : seq),
+      },
+      // What was encrypted can't be changed any more.
+      isMine && hasText && !isSecure && {
+        icon: 'compose',
+        label: 'Rediger',
+        hint: 'Åpner teksten i skrivefeltet',
+        onPress: () => composer.getState().setEditing(message),
+      },
+      isMine && conversation.kind !== 'direct' && {
+        icon: 'seen',
+        label: `Sett av ${seenCount}`,
+        hint: 'Viser hvem som har lest meldingen',
+        onPress: () => show({ kind: 'seenBy', message }),
+      },
+      image && saveImage && {
+        icon: 'download',
+        label: 'Lagre som…',
+        hint: 'Velg hvor bildet skal lagres',
+        onPress: withImage(saveImage),
+      },
+      image && copyImage && {
+        icon: 'image',
+        label: 'Kopier bilde',
+        hint: 'Legger selve bildet på utklippstavlen',
+        onPress: withImage(copyImage),
+      },
+      hasText && !isSecure && {
+        icon: '🌍',
+        label: isTranslated ? 'Vis originalen' : 'Oversett',
+        hint: isTranslated ? 'Viser teksten slik den ble skrevet' : 'Oversetter meldingen til språket ditt',
+        onPress: () => (isTranslated
+          ? translations.getState().toggleOriginal(ref, seq)
+          // The text stays as it was, which tells enough.
+          : void translations.getState().translateMessage(ref, seq).catch(() => undefined)),
+      },
+      copyText && message.body !== '' && {
+        icon: 'copy',
+        label: 'Kopier',
+        hint: 'Legger teksten på utklippstavlen',
+        onPress: () => void copyText(plainTextOfMarkup(message.body)),
+      },
+      isLive && {
+        icon: '☑',
+        label: 'Velg',
+        hint: 'Start markering av flere meldinger',
+        onPress: () => toggleSelected(seq),
+      },
+      isMine && isLive && {
+        icon: 'delete',
+        label: 'Slett',
+        hint: 'Spør før meldingen slettes for alle',
+        danger: true,
+        onPress: () => show({ kind: 'delete', seqs: [seq] }),
+      },
+    ),
+  ]
+
+  async function save() {
+    const { adoption } = chat.getState()
+    const group = await savedMessages.saveMessageToSaved(message, conversation)
+    if (group && chat.getState().adoption === adoption) await chat.getState().openConversation(group)
+  }
+}
+
+const entries = (...all: (Entry | false | undefined | null | '')[]): Entry[] => all.filter(entry => !!entry)

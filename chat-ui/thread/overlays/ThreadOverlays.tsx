@@ -1,0 +1,62 @@
+import { useStore } from 'zustand'
+import { findMessage } from '../../../chat-core/chat/merging.ts'
+import { findRow } from '../../../chat-core/chat/rows.ts'
+import { ConfirmDialog, useKeys } from '../../kit/index.ts'
+import { useChat, useStores } from '../../stores.tsx'
+import { EmojiPicker } from '../emoji/EmojiPicker.tsx'
+import { ImageViewer } from './ImageViewer.tsx'
+import { MessageMenu } from './MessageMenu.tsx'
+import { ReactionsSheet } from './ReactionsSheet.tsx'
+import { SeenBySheet } from './SeenBySheet.tsx'
+
+/** Draws what `ThreadOverlayStore` says is open over the conversation. */
+export function ThreadOverlays() {
+  const { chat, overlays, reactions } = useStores()
+  const overlay = useStore(overlays, state => state.overlay)
+  const isChoosing = useStore(overlays, state => state.selected.length > 0)
+  const conversation = useChat(state => findRow(state.conversations, state.activeId))
+  const { clearSelection, close } = overlays.getState()
+  useKeys({ Escape: clearSelection }, { active: isChoosing })
+  if (!overlay || !conversation) return null
+  switch (overlay.kind) {
+    case 'menu':
+      return <MessageMenu message={overlay.message} at={overlay.at} conversation={conversation} />
+    case 'emoji':
+      return (
+        <EmojiPicker
+          onPick={emoji => void reactions.toggleReaction(overlay.message.message_seq, emoji)}
+          onClose={close}
+        />
+      )
+    case 'reactions':
+      return <ReactionsSheet message={overlay.message} onClose={close} />
+    case 'seenBy':
+      return <SeenBySheet message={overlay.message} conversation={conversation} onClose={close} />
+    case 'image':
+      return <ImageViewer image={overlay.image} onClose={close} />
+    case 'delete':
+      return (
+        <ConfirmDialog
+          title={overlay.seqs.length === 1 ? 'Slette meldingen?' : `Slette ${overlay.seqs.length} meldinger?`}
+          message="Den forsvinner for alle i samtalen. Dette kan ikke angres."
+          confirmLabel="Slett"
+          onConfirm={() => {
+            void deleteOwn(overlay.seqs)
+            clearSelection()
+          }}
+          onClose={close}
+        />
+      )
+  }
+
+  /** One after the other, in the order of the thread. A failure has its own notice, and the next one still goes. */
+  async function deleteOwn(seqs: readonly number[]) {
+    const { activeId, deleteMessage, me, thread } = chat.getState()
+    for (const seq of seqs.toSorted((a, b) => a - b)) {
+      const message = findMessage(thread?.messages ?? [], seq)
+      if (message?.sender_email !== me || message.deleted) continue
+      if (chat.getState().activeId !== activeId) return
+      await deleteMessage(seq)
+    }
+  }
+}
