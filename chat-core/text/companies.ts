@@ -26,3 +26,11 @@ export function filterCompanies(companies: readonly Company[], query: string): C
     return words.every(word => text.includes(word))
   })
 }
+
+/** For narrow places: without what all companies have in their names. */
+export function shortCompanyName(name: string): string {
+  return name
+    .replace(/^aktieselskapet\s+/i, '')
+    .replace(/\s+(?:asa?|ltd|ab|aps|a\/s)$/i, '')
+    .trim()
+}

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createCapabilitiesStore } from './capabilities.ts'
+import { createAppManifestStore } from './manifest.ts'
+import { createShellStore } from './shell.ts'
+
+const office = withWorkspace()
+
+test('whoever asks for a conversation sees it, wherever in the app they were', async () => {
+  const chat = await office.signIn(INGRID)
+  const shell = createShellStore(chat)
+  const { setTab, show } = shell.getState()
+  const ref = directWith(chat, JONAS)
+  setTab('drive')
+  show({ kind: 'group' })
+  show({ kind: 'drawer' })
+  show({ kind: 'settings' })
+  await chat.getState().openConversation(ref)
+  expect(shell.getState()).toMatchObject({ tab: 'chats', overlays: [{ kind: 'group' }] })
+
+  setTab('drive')
+  await chat.getState().refreshThread()
+  expect(shell.getState().tab).toBe('drive')
+  await chat.getState().openConversation(ref)
+  expect(shell.getState().tab).toBe('chats')
+})
+
+test('another account closes the dialogs about the one before, and an invitation stays', async () => {
+  const chat = await office.signIn(INGRID)
+  const shell = createShellStore(chat)
+  const { setCompanyFilter, show } = shell.getState()
+  setCompanyFilter('solbakken')
+  show({ kind: 'contactCard', email: JONAS })
+  show({ kind: 'invite', link: 'https://stage.zelto.localhost/i/1' })
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  expect(shell.getState()).toMatchObject({ companyFilter: '', overlays: [{ kind: 'invite' }] })
+})
+
+test('each company has its own menu, and a failure keeps the last one', async () => {
+  const chat = await office.signIn(INGRID)
+  const manifests = createAppManifestStore(chat)
+  const templates = () => manifests.getState().manifest.templates.length
+  await manifests.getState().load()
+  expect(templates()).toBeGreaterThan(0)
+
+  office.workspace.faults.add({ path: '/api/chat-app/manifest', status: 503 })
+  const before = manifests.getState().manifest
+  await manifests.getState().load()
+  expect(manifests.getState().manifest).toBe(before)
+  await chat.getState().selectCompany('fjordfrakt')
+  await eventually(() => expect(templates()).toBe(0))
+  office.workspace.faults.clear()
+  await manifests.getState().load()
+  expect(templates()).toBeGreaterThan(0)
+})
+
+test('an account may use what the server says, and nothing of it is left for the next one', async () => {
+  const chat = await office.signIn(INGRID)
+  const capabilities = createCapabilitiesStore(chat)
+  await chat.getState().selectCompany('fjordfrakt')
+  await eventually(() => expect(capabilities.getState().admin).toBe(true))
+  office.workspace.faults.add({ path: '/api/me', cut: true })
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  expect(capabilities.getState().admin).toBeUndefined()
+})
