@@ -1,7 +1,7 @@
 /** What a person wants to be told of. All their clients read the same record. */
 import type { ApiClient } from '../api/client.ts'
 import type { ConversationRef } from '../api/types.ts'
-import { createProfile, isRecord, type ProfileSettings } from '../profile/profile.ts'
+import { isRecord, readProfileSettings, type ProfileSettings } from '../profile/profile.ts'
 
 export const notificationTypes = [
   'direct',
@@ -99,7 +99,7 @@ export function shouldDeliverHere(
 
 /** Reads the preferences of any signed-in account. */
 export async function loadNotificationPrefs(client: ApiClient): Promise<NotificationPrefs> {
-  return notificationPrefsOf(await createProfile().readSettings(client))
+  return notificationPrefsOf(await readProfileSettings(client))
 }
 
 /** Mail tells of itself only after the person asked for notifications, or for those of mail. */

@@ -58,8 +58,7 @@ export function createProfile(): Profile {
       const account = accountOf(client)
       const running = reads.get(account)
       if (running) return running
-      const read = inOrder(client, async () => settingsOf(await readProfile(client)))
-        .finally(() => reads.delete(account))
+      const read = inOrder(client, () => readProfileSettings(client)).finally(() => reads.delete(account))
       reads.set(account, read)
       return read
     },
@@ -72,6 +71,9 @@ async function readProfile(client: ApiClient): Promise<ProfileRecord> {
   const answer = await client.get<ProfileAnswer>(PATH)
   return isRecord(answer?.profile) ? answer.profile : {}
 }
+
+/** One look at the settings of any signed-in account, beside everything else that happens. */
+export const readProfileSettings = async (client: ApiClient) => settingsOf(await readProfile(client))
 
 const settingsOf = ({ settings }: ProfileRecord): ProfileSettings => (isRecord(settings) ? settings : {})
 
