@@ -163,7 +163,7 @@ test('answers line by line, and stops when the page does', async () => {
   expect(requests[0]?.signal.aborted).toBe(true)
 })
 
-test('takes an upload while the page is still sending it', async () => {
+test('takes an upload while the page is still sending it, and may leave it unread', async () => {
   let firstPart = () => {}
   const arrived = new Promise<void>(resolve => (firstPart = resolve))
   answer = async request => {
@@ -188,6 +188,13 @@ test('takes an upload while the page is still sending it', async () => {
     return response.text()
   })
   expect(echoed).toBe('first, last')
+
+  answer = () => new Response('too large', { status: 413 })
+  const refused = await page.evaluate(async () => {
+    const response = await fetch('zelto://app/upload', { method: 'POST', body: new Uint8Array(20_000_000) })
+    return response.text()
+  })
+  expect(refused).toBe('too large')
 })
 
 test('serves nobody but the app’s own pages', async () => {

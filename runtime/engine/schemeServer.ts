@@ -87,6 +87,9 @@ export async function startSchemeServer(
       console.error(`${headers[':method']} ${address.replace(/\?.*/, '')} failed:`, error)
       if (stream.headersSent) stream.close(constants.NGHTTP2_INTERNAL_ERROR)
       else stream.respond({ ':status': 500 }, { endStream: true })
+    } finally {
+      // The engine shows its page no answer before the whole upload is gone, even when nobody wanted to read that.
+      stream.unpipe().resume()
     }
   }
 

@@ -164,6 +164,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     })
     session.on('Page.frameAttached', ({ frameId }) => this.#frames.set(frameId, { url: 'about:blank' }))
     session.on('Page.frameNavigated', ({ frame }) => {
+      // The window opened blank; that is no page of anybody's.
+      if (frame.id === mainFrame && frame.url.startsWith('data:')) return
       const known = this.#frames.get(frame.id) ?? { url: '' }
       known.url = addresses.fromEngine(frame.url + (frame.urlFragment ?? ''))
       this.#frames.set(frame.id, known)
@@ -177,6 +179,7 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
       if (frameId === mainFrame) this.#isNavigating = false
     })
     session.on('Page.loadEventFired', () => {
+      if (!this.mainFrame.url) return
       // The engine asks before it closes a window only when somebody has touched its page.
       this.#attempt(() => session.send('Runtime.evaluate', { expression: '0', userGesture: true }))
       this.emit('did-finish-load')
