@@ -1,4 +1,5 @@
 import { createContext, use, type ReactNode } from 'react'
+import type { ScreenshotMode, ScreenshotResult } from '../common/records.ts'
 
 /** What the machine around the page can do. A member that is missing isn't offered, and its buttons stay away. */
 export type Host = {
@@ -11,6 +12,12 @@ export type Host = {
   saveImage?: (url: string, name: string) => Promise<boolean>
   /** Puts the picture itself on the clipboard. */
   copyImage?: (url: string) => Promise<boolean>
+  /** Takes a picture of the screen, with the window out of the way. */
+  captureScreen?: (mode: ScreenshotMode) => Promise<ScreenshotResult>
+  /** Opens the system's page on who may see the screen. */
+  openScreenshotSettings?: () => void
+  /** Whether pictures of the screen also go to the clipboard; given a value, it sets that first. */
+  screenshotCopyPref?: (on?: boolean) => Promise<boolean>
 }
 
 const HostContext = createContext<Host | null>(null)

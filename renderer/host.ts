@@ -74,6 +74,12 @@ export function pageHost(): Host {
       download: (url, name) => bridge.download(url, name),
       saveImage: (url, name) => bridge.saveAs(url, name),
       copyImage: url => bridge.copyImage(url),
+      // Only a Mac has the tool for it.
+      ...(bridge.platform === 'darwin' && {
+        captureScreen: mode => bridge.captureScreen(mode),
+        openScreenshotSettings: () => void bridge.openScreenshotSettings(),
+        screenshotCopyPref: on => bridge.screenshotCopyPref(on),
+      }),
     }),
   }
 }

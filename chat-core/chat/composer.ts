@@ -5,32 +5,64 @@ import type { ChatStore } from './state.ts'
 /** Asks the message list to scroll to a message. A second jump to the same one has another `nonce`. */
 export type Jump = { conversationId: ConversationRef; messageSeq: number; nonce: number }
 
-/** What the person does around the composer. The text itself is in `ChatStore`'s `drafts`. */
+/** What the person does around the composer. The text of a new message is in `ChatStore`'s `drafts`. */
 export type ComposerState = {
   jump: Jump | null
-  /** The message that is being edited. */
+  /** The message that is being edited, in the open conversation. */
   editing: Message | null
+  /** Its text as far as it is written. The conversation's draft waits meanwhile. */
+  editText: string
   /** Files are being dragged over the window. */
   dragging: boolean
   clearJump(): void
+  /** Goes on where an edit of the same message was interrupted. Null gives the edit up, or says that it is sent. */
   setEditing(message: Message | null): void
+  setEditText(text: string): void
+  /** Takes back the text of an edit that couldn't be saved; into the field, when nothing else stands there. */
+  returnEdit(message: Message, text: string): void
   setDragging(dragging: boolean): void
 }
 export type ComposerStore = StoreApi<ComposerState>
 
 export function createComposerStore(chat: ChatStore): ComposerStore {
-  return createStore<ComposerState>()((set, get) => ({
+  /** Edits that were neither saved nor given up. */
+  const unsaved = new Map<string, string>()
+
+  const store = createStore<ComposerState>()((set, get) => ({
     jump: null,
     editing: null,
+    editText: '',
     dragging: false,
     clearJump: () => set({ jump: null }),
-    setEditing(editing) {
-      set({ editing })
+    setEditing(message) {
+      const { editing } = get()
+      if (editing && !message) unsaved.delete(keyOf(editing))
+      set({ editing: message, editText: message ? (unsaved.get(keyOf(message)) ?? message.body) : '' })
       // One field can't be an edit and an answer at once.
-      if (editing) chat.getState().setReplyTo(null)
+      if (message) chat.getState().setReplyTo(null)
+    },
+    setEditText(editText) {
+      const { editing } = get()
+      if (!editing) return
+      unsaved.set(keyOf(editing), editText)
+      set({ editText })
+    },
+    returnEdit(message, text) {
+      unsaved.set(keyOf(message), text)
+      const { activeId, drafts, replyTo } = chat.getState()
+      const isFree = activeId !== null && !get().editing && !replyTo && !drafts.getState().texts[activeId]?.trim()
+      if (isFree && message.conversation_id === activeId) get().setEditing(message)
     },
     setDragging(dragging) {
       if (dragging !== get().dragging) set({ dragging })
     },
   }))
+  chat.subscribe((state, before) => {
+    const hasLeft = state.activeId !== before.activeId || state.adoption !== before.adoption
+    if (hasLeft && store.getState().editing) store.setState({ editing: null, editText: '' })
+  })
+  return store
 }
+
+/** Two environments may number alike, but they have no message of the same moment. */
+const keyOf = (message: Message) => `${message.conversation_id}/${message.message_seq}/${message.created_at}`

@@ -1,12 +1,13 @@
 import { findRow } from '../../chat-core/chat/rows.ts'
+import { ConversationComposer } from '../composer/ConversationComposer.tsx'
 import { conversationTitle } from '../conversations/titles.ts'
+import { useKeys } from '../kit/index.ts'
 import { useChat } from '../stores.tsx'
-import { Composer } from './Composer.tsx'
+import { ConversationHeader } from './ConversationHeader.tsx'
 import { MessageList } from './MessageList.tsx'
 import { ThreadOverlays } from './overlays/ThreadOverlays.tsx'
 import { PeopleContext, usePeopleOf } from './people.ts'
 import { PinnedMessageBar } from './PinnedMessageBar.tsx'
-import { ThreadHeader } from './ThreadHeader.tsx'
 import styles from './ThreadScreen.module.css'
 import { DropOverlay } from './uploads/DropOverlay.tsx'
 
@@ -22,13 +23,15 @@ function Thread({ conversation, onBack }: { conversation: string; onBack?: () =>
     const row = findRow(state.conversations, conversation)
     return row ? conversationTitle(row, state.me) : 'samtalen'
   })
+  // The last thing that Escape does here, after everything that is open in the conversation.
+  useKeys({ Escape: () => (onBack ? onBack() : false) })
   return (
     <PeopleContext value={people}>
       <section className={styles.screen} aria-label="Samtale">
-        <ThreadHeader onBack={onBack} />
+        <ConversationHeader onBack={onBack} />
         <PinnedMessageBar />
         <MessageList conversation={conversation} />
-        <Composer conversation={conversation} />
+        <ConversationComposer conversation={conversation} />
         <DropOverlay title={title} />
         <ThreadOverlays />
       </section>

@@ -1,0 +1,190 @@
+import { useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import { useStore } from 'zustand'
+import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
+import { shouldSendOnEnter } from '../../chat-core/profile/preferences.ts'
+import { classes, IconButton } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
+import { EmojiButton } from '../thread/emoji/EmojiButton.tsx'
+import { UploadTray } from '../thread/uploads/UploadTray.tsx'
+import styles from './ComposerInput.module.css'
+import { cardTemplate, CLOSING, codeFence, withFence } from './fences.ts'
+import { MentionList } from './MentionList.tsx'
+import { mentionMatches, type MentionablePerson } from './mentions.ts'
+import { ScreenshotButton, type ScreenshotControls } from './ScreenshotButton.tsx'
+import { Note, ReplyStrip, ScreenshotNotes, type ReplyTarget } from './strips.tsx'
+import { typeInto } from './typeInto.ts'
+
+export type ComposerInputProps = {
+  value?: string
+  /** Gets the whole text after every change, and an empty one after a send. */
+  onChangeValue?: (text: string) => void
+  /** Gets the trimmed text. It is empty when only files are sent. */
+  onSend: (text: string) => void
+  /** Something was typed; for the others to see. */
+  onTyping?: () => void
+  /** Nothing can be written here now. */
+  disabled?: boolean
+  placeholder?: string
+  /** Who is offered after an "@", in this order. */
+  mentions?: readonly MentionablePerson[]
+  replyTo?: ReplyTarget
+  onCancelReply?: () => void
+  onAttach?: () => void
+  screenshot?: ScreenshotControls
+  /** Stands above the field, with a lock. */
+  notice?: string
+  /** The conversation whose waiting files go with the next text. */
+  uploadsFor?: ConversationRef
+  /** The next text goes without the waiting files. */
+  keepsUploads?: boolean
+  /** The field takes the focus at first and whenever this changes. */
+  focusOn?: string
+}
+
+const nobody: readonly MentionablePerson[] = []
+
+/** The bar in which every text for other people is written. Its host keeps the text. */
+export function ComposerInput({
+  value = '', onChangeValue, onSend, onTyping, disabled = false, placeholder = 'Skriv en melding…', mentions = nobody,
+  replyTo, onCancelReply, onAttach, screenshot, notice, uploadsFor, keepsUploads = false, focusOn,
+}: ComposerInputProps) {
+  const { attachments, preferences } = useStores()
+  const { enterSends, spellcheck } = useStore(preferences, state => state.composer)
+  const staged = useStore(attachments, state => (uploadsFor ? stagedAttachments(state.items, uploadsFor).length : 0))
+  const waiting = keepsUploads ? 0 : staged
+  const field = useRef<HTMLTextAreaElement>(null)
+  /** A change that one of our buttons makes isn't typing. */
+  const isOurs = useRef(false)
+
+  useEffect(() => {
+    if (focusOn !== undefined && field.current) focusAtEnd(field.current)
+  }, [focusOn])
+
+  const matches = disabled ? [] : mentionMatches(value, mentions)
+  const [marked, setMarked] = useState<string | null>(null)
+  const markedIndex = matches.findIndex(person => person.email === marked)
+
+  const canSend = !disabled && (value.trim() !== '' || waiting > 0)
+  function send() {
+    if (!canSend) return
+    onSend(value.trim())
+    onChangeValue?.('')
+  }
+
+  function change(event: ChangeEvent<HTMLTextAreaElement>) {
+    onChangeValue?.(event.target.value)
+    if (!isOurs.current) onTyping?.()
+  }
+  function write(text: string, start: number, end: number) {
+    if (!field.current) return
+    isOurs.current = true
+    typeInto(field.current, text, start, end)
+    isOurs.current = false
+  }
+  const mention = ({ email }: MentionablePerson) => write(`@${email} `, value.lastIndexOf('@'), value.length)
+  function addFence(fence: string) {
+    write(withFence(value, fence), 0, value.length)
+    // Before the closing marks, which only count on a line of their own.
+    const inside = (field.current?.value.length ?? 0) - CLOSING.length
+    field.current?.setSelectionRange(inside, inside)
+  }
+  function addEmoji(emoji: string) {
+    if (field.current) typeInto(field.current, emoji, field.current.selectionStart, field.current.selectionEnd)
+  }
+
+  function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
+    const { key, shiftKey: shift, metaKey: meta, ctrlKey: ctrl, altKey: alt } = event
+    const composing = event.nativeEvent.isComposing
+    const person = matches[markedIndex]
+    if (matches.length > 0 && (key === 'ArrowUp' || key === 'ArrowDown') && !(shift || meta || ctrl || alt || composing)) {
+      // Without a marked row the arrow up takes the last one, which is the nearest.
+      const next = key === 'ArrowDown' ? markedIndex + 1 : Math.max(markedIndex, 0) - 1
+      setMarked(matches.at(next % matches.length)!.email)
+    } else if (person && key === 'Enter' && !shift && !composing) {
+      mention(person)
+    } else if (shouldSendOnEnter({ key, shift, meta, ctrl, composing }, enterSends)) {
+      send()
+    } else {
+      return
+    }
+    event.preventDefault()
+  }
+
+  return (
+    <div className={styles.composer}>
+      {matches.length > 0 && <MentionList people={matches} marked={marked} onPick={mention} />}
+      {uploadsFor && <UploadTray conversation={uploadsFor} />}
+      {screenshot && <ScreenshotNotes {...screenshot} hasFiles={staged > 0} />}
+      {notice && <Note icon="lock" text={notice} />}
+      {replyTo && <ReplyStrip {...replyTo} onCancel={onCancelReply} />}
+      <div className={styles.line} onMouseDown={keepFocus}>
+        <div className={classes(styles.field, disabled && styles.disabled)}>
+          {onAttach && (
+            <IconButton
+              icon="attach"
+              label="Legg ved filer"
+              hint="Filene venter over feltet til du sender"
+              iconSize={20}
+              disabled={disabled}
+              onPress={onAttach}
+            />
+          )}
+          {screenshot && <ScreenshotButton {...screenshot} disabled={disabled} />}
+          <IconButton
+            icon="code"
+            label="Sett inn kodeblokk. Hold for kortmal"
+            iconSize={20}
+            disabled={disabled}
+            onPress={() => addFence(codeFence)}
+            onLongPress={() => addFence(cardTemplate)}
+          />
+          <textarea
+            ref={field}
+            className={styles.text}
+            rows={1}
+            value={value}
+            readOnly={disabled}
+            placeholder={placeholderFor(waiting, placeholder)}
+            spellCheck={spellcheck}
+            autoCorrect={spellcheck ? 'on' : 'off'}
+            onChange={change}
+            onKeyDown={onKeyDown}
+          />
+          {!disabled && <EmojiButton onPick={addEmoji} />}
+        </div>
+        <IconButton
+          icon="send"
+          label={sendLabel(waiting)}
+          size={44}
+          iconSize={22}
+          className={classes(canSend && styles.ready)}
+          disabled={!canSend}
+          onPress={send}
+        />
+      </div>
+    </div>
+  )
+}
+
+function placeholderFor(waiting: number, otherwise: string): string {
+  if (waiting === 0) return otherwise
+  return waiting === 1 ? 'Skriv en bildetekst…' : `${waiting} filer · skriv en bildetekst…`
+}
+
+function sendLabel(waiting: number): string {
+  if (waiting === 0) return 'Send'
+  return waiting === 1 ? 'Send filen' : `Send ${waiting} filer`
+}
+
+/** A pressed button leaves the focus, the caret and the selection where they are. */
+function keepFocus(event: MouseEvent) {
+  if (!(event.target instanceof HTMLTextAreaElement)) event.preventDefault()
+}
+
+function focusAtEnd(field: HTMLTextAreaElement) {
+  if (field === document.activeElement) return
+  field.focus({ preventScroll: true })
+  field.setSelectionRange(field.value.length, field.value.length)
+  field.scrollTop = field.scrollHeight
+}

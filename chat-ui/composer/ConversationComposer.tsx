@@ -1,0 +1,106 @@
+import { useMemo } from 'react'
+import { useStore } from 'zustand'
+import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
+import { findRow } from '../../chat-core/chat/rows.ts'
+import { isSecureConversation, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { useKeys } from '../kit/index.ts'
+import { useDesktopCommand } from '../shell/desktopCommand.ts'
+import { useChat, useStores } from '../stores.tsx'
+import { ComposerInput } from './ComposerInput.tsx'
+import styles from './ConversationComposer.module.css'
+import { pickFiles } from './pickFiles.ts'
+import { sendText } from './sendText.ts'
+import type { ReplyTarget } from './strips.tsx'
+import { useFileDropAndPaste } from './useFileDropAndPaste.ts'
+import { useScreenshots } from './useScreenshots.ts'
+
+/**
+ * The foot of the open conversation. The text is read from a small store of its own, so that a key press redraws this
+ * and nothing else.
+ */
+export function ConversationComposer({ conversation: ref }: { conversation: ConversationRef }) {
+  const stores = useStores()
+  const { attachments, chat, composer, secure } = stores
+  const row = useChat(state => findRow(state.conversations, ref))
+  const me = useChat(state => state.me)
+  const answered = useChat(state => state.replyTo)
+  const draft = useStore(useChat(state => state.drafts), state => state.texts[ref] ?? '')
+  const editing = useStore(composer, state => state.editing)
+  const editText = useStore(composer, state => state.editText)
+  const keys = useStore(secure, state => state.status)
+  const mentions = useMemo(() => othersIn(row?.participants, me), [row?.participants, me])
+  const screenshots = useScreenshots(ref)
+
+  const text = editing ? editText : draft
+  const canPost = row !== undefined && row.can_post !== false
+  const isSecure = row !== undefined && isSecureConversation(row)
+  const takesFiles = canPost && !isSecure
+  const canCapture = takesFiles && !editing
+
+  useFileDropAndPaste(ref, takesFiles)
+  useKeys({ Escape: cancel }, { active: editing !== null || answered !== null })
+  useDesktopCommand(name => {
+    if (name === 'screenshot-copied') screenshots?.noteCopied()
+    if (name === 'screenshot' && canCapture) screenshots?.onCapture('selection')
+  })
+
+  function cancel() {
+    if (editing) composer.getState().setEditing(null)
+    else chat.getState().setReplyTo(null)
+  }
+  function change(next: string) {
+    if (editing) composer.getState().setEditText(next)
+    else chat.getState().saveDraft(ref, next)
+  }
+  async function attach() {
+    const { adoption } = chat.getState()
+    const files = await pickFiles()
+    if (chat.getState().adoption === adoption) attachments.getState().stageFiles(files, { conversationId: ref })
+  }
+
+  return (
+    <footer className={styles.foot}>
+      <ComposerInput
+        value={text}
+        onChangeValue={change}
+        onSend={trimmed => sendText(stores, ref, trimmed)}
+        onTyping={() => void chat.getState().notifyTyping()}
+        disabled={!canPost || (isSecure && keys !== 'ready')}
+        placeholder={placeholderOf(row, isSecure && keys === 'unavailable')}
+        notice={isSecure ? secureNotice(text, keys === 'unavailable') : undefined}
+        mentions={mentions}
+        replyTo={stripOf(editing, answered)}
+        onCancelReply={cancel}
+        onAttach={takesFiles ? () => void attach() : undefined}
+        screenshot={(canCapture && screenshots) || undefined}
+        uploadsFor={ref}
+        keepsUploads={editing !== null}
+        focusOn={`${editing?.message_seq} ${answered?.message_seq}`}
+      />
+    </footer>
+  )
+}
+
+const othersIn = (participants: Conversation['participants'], me: string) =>
+  (participants ?? [])
+    .filter(member => !member.left_at && member.member_email !== me)
+    .map(({ member_email: email, display_name: name }) => ({ email, name: name || displayNameFromEmail(email) }))
+
+function placeholderOf(row: Conversation | undefined, lacksKeys: boolean): string | undefined {
+  if (row?.can_post === false) return 'Bare eiere kan skrive her'
+  if (lacksKeys) return 'Ingen krypteringsnøkkel på denne enheten'
+  return row?.appearance?.composer_placeholder || undefined
+}
+
+function secureNotice(text: string, lacksKeys: boolean): string | undefined {
+  if (mentionsAssistant(text)) return 'Nuvra kan ikke lese sikre samtaler — @nuvra svarer ikke her.'
+  if (lacksKeys) return 'Denne enheten har ingen krypteringsnøkkel, så den kan verken sende eller lese her.'
+  return undefined
+}
+
+function stripOf(editing: Message | null, answered: Message | null): ReplyTarget | undefined {
+  if (editing) return { sender: '', title: 'Redigerer melding', body: editing.body }
+  if (!answered) return undefined
+  return { sender: displayNameFromEmail(answered.sender_email), body: answered.body || '📎 Vedlegg' }
+}

@@ -1,0 +1,7 @@
+/** Puts text into a field the way typing does: the person can undo it, and the field tells of the change itself. */
+export function typeInto(field: HTMLTextAreaElement, text: string, start: number, end: number): void {
+  field.focus()
+  field.setSelectionRange(start, end)
+  // The one way that keeps the field's undo history. It is deprecated, and nothing else has taken its place.
+  document.execCommand('insertText', false, text)
+}

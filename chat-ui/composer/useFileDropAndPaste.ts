@@ -1,0 +1,60 @@
+import { useEffect } from 'react'
+import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { filesFromTransfer } from '../../chat-core/attachments/transfer.ts'
+import { useStores } from '../stores.tsx'
+
+/** Files that are dropped on the window or pasted anywhere in it wait in the tray of the open conversation. */
+export function useFileDropAndPaste(ref: ConversationRef, active: boolean): void {
+  const { attachments, composer } = useStores()
+  useEffect(() => {
+    if (!active) return
+    const { setDragging } = composer.getState()
+
+    function stage(event: Event, transfer: DataTransfer | null) {
+      const files = filesFromTransfer(transfer)
+      if (files.length === 0) return
+      event.preventDefault()
+      attachments.getState().stageFiles(files, { conversationId: ref })
+    }
+    const listeners = {
+      paste(event: ClipboardEvent) {
+        if (!isOverChat(event) || isFormattedText(event.clipboardData)) return
+        stage(event, event.clipboardData)
+      },
+      dragenter(event: DragEvent) {
+        if (carriesFiles(event)) setDragging(isOverChat(event))
+      },
+      dragleave(event: DragEvent) {
+        // Between two elements of the page it names the next one.
+        if (!event.relatedTarget) setDragging(false)
+      },
+      dragover(event: DragEvent) {
+        if (!carriesFiles(event) || !isOverChat(event)) return
+        event.preventDefault()
+        event.dataTransfer!.dropEffect = 'copy'
+      },
+      drop(event: DragEvent) {
+        setDragging(false)
+        if (carriesFiles(event) && isOverChat(event)) stage(event, event.dataTransfer)
+      },
+    }
+    const entries = Object.entries(listeners) as [string, EventListener][]
+    const stopDragging = () => setDragging(false)
+    for (const [name, listener] of entries) document.addEventListener(name, listener)
+    window.addEventListener('blur', stopDragging)
+    return () => {
+      for (const [name, listener] of entries) document.removeEventListener(name, listener)
+      window.removeEventListener('blur', stopDragging)
+      stopDragging()
+    }
+  }, [attachments, composer, ref, active])
+}
+
+const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true
+
+/** A dialog over the conversation has nothing to do with its files. */
+const isOverChat = (event: Event) => !(event.target instanceof Element && event.target.closest('[aria-modal]'))
+
+/** Spreadsheets and word processors add a picture of the text that was copied. */
+const isFormattedText = (data: DataTransfer | null) =>
+  ['text/plain', 'text/html'].every(type => data?.types.includes(type))

@@ -1,0 +1,98 @@
+import type { Conversation } from '../../chat-core/api/types.ts'
+import { handlingLabel, isPortalConversation } from '../../chat-core/chat/handling.ts'
+import { findRow } from '../../chat-core/chat/rows.ts'
+import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
+import { guestBadge } from '../../chat-core/text/guests.ts'
+import { displayNameFromEmail, typingLine } from '../../chat-core/text/names.ts'
+import { Avatar } from '../conversations/Avatar.tsx'
+import { otherParticipant } from '../conversations/titles.ts'
+import { Icon } from '../icons/index.ts'
+import { IconButton, PillButton, Pressable, PrimaryPillButton, splitWidth, Text, useWindowSize } from '../kit/index.ts'
+import { hasOverlay } from '../shell/unbuilt.ts'
+import { useChat, useStores } from '../stores.tsx'
+import styles from './ConversationHeader.module.css'
+
+/** Who the open conversation is with, what goes on there, and the way to everything else about it. */
+export function ConversationHeader({ onBack }: { onBack?: () => void }) {
+  const { conversationActions, shell } = useStores()
+  const { width } = useWindowSize()
+  const me = useChat(state => state.me)
+  const conversation = useChat(state => findRow(state.conversations, state.activeId))
+  if (!conversation) return <header className={styles.header} />
+
+  const { conversation_id: ref, appearance, kind } = conversation
+  const { show } = shell.getState()
+  const isDirect = kind === 'direct'
+  const title = conversation.display_title || conversation.title || 'Samtale'
+  const other = otherParticipant(conversation, me)
+  const badge = guestBadge(conversation)
+  const handling = isPortalConversation(conversation) ? handlingLabel(conversation, me) : null
+  const HandlingButton = handling?.mine ? PillButton : PrimaryPillButton
+  return (
+    <header className={styles.header}>
+      {onBack && <IconButton icon="back" label="Tilbake" size={40} onPress={onBack} />}
+      <h1 className={styles.title}>
+        <Pressable
+          className={styles.details}
+          aria-label={`${title} — samtaledetaljer`}
+          disabled={!hasOverlay(isDirect ? 'contactCard' : 'group')}
+          onPress={() =>
+            show(isDirect ? { kind: 'contactCard', email: other?.member_email ?? me } : { kind: 'group', conversation: ref })}
+        >
+          <Avatar email={(isDirect && other?.member_email) || ref} name={title} size={38} />
+          <span className={styles.lines}>
+            <span className={styles.line}>
+              {isSecureConversation(conversation) && <Icon name="lock" size={14} />}
+              <Text lines={1} weight="600">{title}</Text>
+            </span>
+            <span className={styles.line}>
+              {badge && <span className={styles.badge}>{badge}</span>}
+              <Status conversation={conversation} />
+            </span>
+            {appearance?.banner && <Text lines={1} size="meta" tone="muted">{appearance.banner}</Text>}
+          </span>
+        </Pressable>
+      </h1>
+      {handling && (
+        <HandlingButton
+          label={handling.actionLabel}
+          className={styles.handling}
+          onPress={() => void conversationActions.setConversationHandling(ref, handling.action)}
+        />
+      )}
+      {width >= splitWidth && hasOverlay('conversationMenu') && (
+        <IconButton
+          icon="more"
+          label="Flere valg for samtalen"
+          size={40}
+          aria-haspopup="menu"
+          onPress={({ anchor }) => show({ kind: 'conversationMenu', conversation: ref, anchor })}
+        />
+      )}
+    </header>
+  )
+}
+
+/** Apart from the header, since it changes with every pause in somebody's typing. */
+function Status({ conversation }: { conversation: Conversation }) {
+  const me = useChat(state => state.me)
+  const connected = useChat(state => state.connected)
+  const typing = useChat(state =>
+    typingLine((state.thread?.typing ?? []).map(member => displayNameFromEmail(member.member_email))))
+  const isTyping = connected && typing !== ''
+  return (
+    <Text lines={1} size="meta" tone={isTyping ? 'accent' : 'muted'} weight={isTyping ? '500' : undefined}>
+      {connected ? typing || statusOf(conversation, me) : 'kobler til…'}
+    </Text>
+  )
+}
+
+export function statusOf(conversation: Conversation, me: string): string {
+  const others = (conversation.participants ?? []).filter(member => member.member_email !== me)
+  if (isPortalConversation(conversation)) return `Kundechat · ${handlingLabel(conversation, me).label}`
+  if (conversation.kind === 'direct') {
+    const presence = others[0]?.online ? 'pålogget' : 'sist sett nylig'
+    return isSecureConversation(conversation) ? `ende-til-ende-kryptert · ${presence}` : presence
+  }
+  return `${others.length + 1} deltakere · ${others.filter(member => member.online).length} pålogget`
+}
