@@ -6,13 +6,17 @@ import type { MessageActions } from '../chat-core/chat/messageActions.ts'
 import type { Companions } from '../chat-core/companions.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
 import type { SecureStore } from '../chat-core/secure/store.ts'
+import type { CapabilitiesStore } from '../chat-core/shell/capabilities.ts'
+import type { AppManifestStore } from '../chat-core/shell/manifest.ts'
 import type { ShellState, ShellStore } from '../chat-core/shell/shell.ts'
 import type { ThreadOverlayStore } from './thread/overlays/overlayStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
 export type Stores = Companions & {
+  capabilities: CapabilitiesStore
   chat: ChatStore
   composer: ComposerStore
+  manifests: AppManifestStore
   messageActions: MessageActions
   notices: NoticeStore
   overlays: ThreadOverlayStore

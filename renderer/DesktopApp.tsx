@@ -6,6 +6,8 @@ import { createMessageActions } from '../chat-core/chat/messageActions.ts'
 import { createCompanions } from '../chat-core/companions.ts'
 import { createNoticeStore } from '../chat-core/notices/notices.ts'
 import { createSecureStore } from '../chat-core/secure/store.ts'
+import { createCapabilitiesStore } from '../chat-core/shell/capabilities.ts'
+import { createAppManifestStore } from '../chat-core/shell/manifest.ts'
 import { createShellStore } from '../chat-core/shell/shell.ts'
 import { createChatCache } from '../chat-core/storage/chatCache.ts'
 import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
@@ -61,8 +63,10 @@ function createStores(): Stores {
   const messageActions = createMessageActions(chat, { composer, notices })
   return {
     ...createCompanions(chat, { cache, secure: engine, messageActions }),
+    capabilities: createCapabilitiesStore(chat),
     chat,
     composer,
+    manifests: createAppManifestStore(chat),
     messageActions,
     notices,
     overlays: createThreadOverlayStore(chat),

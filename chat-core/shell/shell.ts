@@ -2,6 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ConversationRef } from '../api/types.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { CompanyFolder } from './companies.ts'
 import type { TabKey } from './menu.ts'
 
 type Point = { x: number; y: number }
@@ -62,6 +63,8 @@ export type ShellState = {
   show(overlay: Overlay): void
   close(kind: Overlay['kind']): void
   command(name: string): void
+  /** Shows the conversations of a folder. */
+  openFolder(folder: CompanyFolder): void
   setCompanyFilter(company: string): void
   setFilter(filter: RowFilter): void
   /** Typing opens the search, and an empty field closes it. */
@@ -90,6 +93,13 @@ export function createShellStore(chat: ChatStore): ShellStore {
     close: kind => set(({ overlays }) => ({ overlays: without(overlays, kind) })),
     command: name =>
       set(({ desktopCommand }) => ({ desktopCommand: { name, sequence: (desktopCommand?.sequence ?? 0) + 1 } })),
+    openFolder: ({ kind, slug }) =>
+      set(({ filter, overlays }) => ({
+        tab: 'chats',
+        overlays: withoutMenus(overlays),
+        companyFilter: slug,
+        filter: kind === 'portal' ? 'portal' : filter === 'portal' ? 'all' : filter,
+      })),
     setCompanyFilter: companyFilter => set({ companyFilter }),
     setFilter: filter => set({ filter }),
     setQuery: query => set({ query, searchOpen: query !== '' }),
@@ -115,6 +125,12 @@ export function createShellStore(chat: ChatStore): ShellStore {
     })),
   )
   return store
+}
+
+/** Whether the conversation list shows just this folder. */
+export function isFolderOpen({ tab, companyFilter, filter }: ShellState, { kind, slug }: CompanyFolder): boolean {
+  if (tab !== 'chats') return false
+  return filter === 'portal' ? kind === 'portal' : kind !== 'portal' && companyFilter === slug
 }
 
 const without = (overlays: readonly Overlay[], kind: Overlay['kind']) => overlays.filter(one => one.kind !== kind)

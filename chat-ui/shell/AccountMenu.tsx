@@ -1,27 +1,56 @@
 import { useEffect } from 'react'
-import { environmentFor } from '../../chat-core/api/environments.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import type { Overlay } from '../../chat-core/shell/shell.ts'
 import { Avatar } from '../conversations/Avatar.tsx'
 import { Icon } from '../icons/index.ts'
 import { classes, Pressable, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountMenu.module.css'
+import { environmentName } from './EnvironmentBadge.tsx'
 import type { OverlayProps } from './overlays.tsx'
+import { hasOverlay } from './unbuilt.ts'
 
 export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
-  const { chat } = useStores()
+  const { chat, shell } = useStores()
+  const me = useChat(state => state.me)
+  const companies = useChat(state => state.companies)
+  const company = useChat(state => state.company)
   const choose = (action: () => void) => () => {
     onClose()
+    shell.getState().close('drawer')
     action()
   }
+  const open = (overlay: Overlay) => choose(() => shell.getState().show(overlay))
   return (
     <Sheet role="menu" accessibilityLabel="Konto og innstillinger" anchor={anchor} onClose={onClose}>
       <AccountSwitcherList onDone={onClose} />
+      {hasOverlay('contactCard') && (
+        <SheetItem icon="person" label="Min profil" onPress={open({ kind: 'contactCard', email: me })} />
+      )}
+      {hasOverlay('settings') && (
+        <SheetItem
+          icon="settings"
+          label="Innstillinger"
+          hint="Varsler, utseende, sikkerhet og enheter"
+          onPress={open({ kind: 'settings' })}
+        />
+      )}
       <SheetItem
         icon="add-account"
         label="Legg til konto"
         onPress={choose(() => chat.getState().beginAddAccount())}
       />
+      {companies.length > 1 && (
+        <SheetItem
+          icon="company"
+          label={`Selskap: ${companies.find(({ slug }) => slug === company)?.name ?? company}`}
+          hint="Bytt selskap, eller opprett et nytt"
+          onPress={open({ kind: 'companyPicker', request: { mode: 'home' } })}
+        />
+      )}
+      {hasOverlay('invite') && (
+        <SheetItem icon="invite" label="Inviter til Zelto" onPress={open({ kind: 'invite' })} />
+      )}
       <SheetItem icon="signout" label="Logg ut" danger onPress={choose(() => void chat.getState().signOut())} />
     </Sheet>
   )
@@ -47,14 +76,18 @@ export function AccountSwitcherList({ onDone }: { onDone?: () => void }) {
     <div className={styles.accounts}>
       {accounts.map(({ baseUrl, me }, index) => {
         const name = displayNameFromEmail(me)
-        const environment = environmentFor(baseUrl)?.label
         const active = index === activeAccount
         const count = unread[index] ?? 0
         return (
           <Pressable
             key={`${baseUrl}|${me}`}
             className={classes(styles.account, active && styles.active)}
-            aria-label={`${name}, ${environment ?? baseUrl}${active ? ', aktiv konto' : ''}${count ? `, ${count} uleste` : ''}`}
+            aria-label={[
+              name,
+              environmentName(baseUrl),
+              active && 'aktiv konto',
+              count > 0 && `${count} uleste`,
+            ].filter(Boolean).join(', ')}
             aria-pressed={active}
             data-sheet-item
             onPress={() => choose(index)}
@@ -62,9 +95,7 @@ export function AccountSwitcherList({ onDone }: { onDone?: () => void }) {
             <Avatar email={me} size={28} />
             <span className={styles.who}>
               <Text as="div" lines={1} weight={active ? '700' : '400'}>{name}</Text>
-              <Text as="div" lines={1} size="meta" tone="muted">
-                {environment ?? baseUrl.replace(/^https?:\/\//, '')} · {me}
-              </Text>
+              <Text as="div" lines={1} size="meta" tone="muted">{environmentName(baseUrl)} · {me}</Text>
             </span>
             {count > 0 ? <span className={styles.count}>{count}</span> : active && <Icon name="check" size={16} />}
           </Pressable>

@@ -2,14 +2,21 @@ import type { ReactNode } from 'react'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
 import { HomeScreen } from '../home/HomeScreen.tsx'
-import { ErrorLine, NoticeToast, Spinner, splitWidth, useWindowSize } from '../kit/index.ts'
+import { Icon } from '../icons/index.ts'
+import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { ThreadScreen } from '../thread/ThreadScreen.tsx'
 import { useAppActive, useChatPolling, useSecureKeys } from './activity.ts'
 import styles from './App.module.css'
+import { useDesktopCommand } from './desktopCommand.ts'
+import { useListShortcuts } from './KeyboardShortcuts.tsx'
+import { useNavigation, useTabGuard } from './navigation.ts'
 import { Overlays } from './overlays.tsx'
+import { Rail } from './Rail.tsx'
 import { SectionContent } from './sections.tsx'
+import { BottomTabBar } from './TabBar.tsx'
+import { hasOverlay } from './unbuilt.ts'
 
 /** Login until somebody is signed in, then the frame with the section that was chosen. */
 export function App({ signIn, brand, keys, device }: {
@@ -22,57 +29,122 @@ export function App({ signIn, brand, keys, device }: {
   const { chat, notices } = useStores()
   const status = useChat(state => state.status)
   const adding = useChat(state => state.adding)
+  const cancelAdding = () => chat.getState().cancelAddAccount()
   useSecureKeys(keys, device.name, device.platform)
+  useKeys({ Escape: cancelAdding }, { active: adding })
 
   if (status === 'starting') {
     return <div className={styles.starting}><Spinner size={28} /></div>
   }
   if (status === 'signed-out' || adding) {
-    return <LoginScreen {...signIn} brand={brand} onCancel={adding ? () => chat.getState().cancelAddAccount() : undefined} />
+    return <LoginScreen {...signIn} brand={brand} onCancel={adding ? cancelAdding : undefined} />
   }
   return (
     <>
-      <Frame />
+      <Frame brand={brand} />
       <Overlays />
       <NoticeToast notices={notices} />
     </>
   )
 }
 
-function Frame() {
+function Frame({ brand }: { brand?: ReactNode }) {
+  const { chat, shell } = useStores()
   const { width } = useWindowSize()
+  const split = width >= splitWidth
   const showsChats = useShell(state => state.tab === 'chats')
   const activeId = useChat(state => state.activeId)
-  const active = useAppActive()
-  useChatPolling(active, showsChats)
+  const navigation = useNavigation()
+  useTabGuard(navigation)
+  useChatPolling(useAppActive(), showsChats)
+  useListShortcuts()
+  useDesktopCommand(name => {
+    if (name === 'new') shell.getState().show({ kind: 'newMessage' })
+    if (name !== 'search') return
+    // One pane shows the list only while no conversation is open.
+    if (!split) chat.getState().closeConversation()
+    shell.getState().openSearch()
+  })
 
-  const split = width >= splitWidth
-  const list = (
-    <nav className={split ? styles.column : styles.whole} aria-label="Chat">
-      <Bars />
-      <ConversationPane />
-    </nav>
-  )
+  if (split) {
+    return (
+      <div className={styles.split}>
+        <Rail sections={navigation.sections} brand={brand} />
+        {showsChats && <ListColumn className={styles.column} />}
+        <main className={styles.content}>
+          {!showsChats && <ErrorBar />}
+          <SectionContent chats={activeId ? <ThreadScreen /> : <HomeScreen />} />
+        </main>
+      </div>
+    )
+  }
+  const thread = <ThreadScreen onBack={() => chat.getState().closeConversation()} />
   return (
-    <div className={styles.frame}>
-      {split && showsChats && list}
-      <SectionContent chats={activeId ? <Thread split={split} /> : split ? <HomeScreen /> : list} />
+    <div className={styles.narrow}>
+      <main className={styles.content}>
+        {(!showsChats || activeId) && <Bars />}
+        <SectionContent chats={activeId ? thread : <ListColumn className={styles.content} />} />
+      </main>
+      {!(showsChats && activeId) && <BottomTabBar tabs={navigation.tabs} />}
     </div>
   )
 }
 
-function Thread({ split }: { split: boolean }) {
-  const { chat } = useStores()
-  return <ThreadScreen onBack={split ? undefined : () => chat.getState().closeConversation()} />
+function ListColumn({ className }: { className?: string }) {
+  const { shell } = useStores()
+  return (
+    <section className={className} aria-label="Samtaler">
+      <Bars />
+      <ConversationPane />
+      {hasOverlay('newMessage') && (
+        <Pressable
+          className={styles.newMessage}
+          aria-label="Ny melding"
+          title="Ny melding"
+          onPress={() => shell.getState().show({ kind: 'newMessage' })}
+        >
+          <Icon name="compose" size={24} />
+        </Pressable>
+      )}
+    </section>
+  )
 }
 
 function Bars() {
-  const error = useChat(state => state.error)
-  const offline = useChat(state => state.offline)
   return (
     <>
-      {offline && <p className={styles.offline} role="status">Frakoblet</p>}
-      <ErrorLine text={error} />
+      <OfflineBar />
+      <ErrorBar />
     </>
+  )
+}
+
+function OfflineBar() {
+  const offline = useChat(state => state.offline)
+  const waiting = useChat(state => state.pending.filter(entry => !entry.failed).length)
+  if (!offline) return null
+  return (
+    <p className={styles.offline} role="status">
+      Frakoblet{waiting > 0 && ` · ${waiting === 1 ? '1 melding' : `${waiting} meldinger`} venter`}
+    </p>
+  )
+}
+
+function ErrorBar() {
+  const { chat } = useStores()
+  const error = useChat(state => state.error)
+  if (!error) return null
+  return (
+    <div className={styles.error}>
+      <span role="alert">{error}</span>
+      {' · '}
+      <Pressable
+        className={styles.dismiss}
+        aria-label="Lukk feilmelding"
+        onPress={() => chat.setState({ error: null })}
+      >
+        Lukk
+      </Pressable>
+    </div>
   )
 }

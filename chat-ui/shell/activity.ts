@@ -9,12 +9,14 @@ const isActive = () => document.visibilityState === 'visible' && document.hasFoc
 
 /** True while the window is visible and has the focus. Coming back to it fetches what may have been missed. */
 export function useAppActive(): boolean {
-  const { messageActions } = useStores()
+  const { manifests, messageActions } = useStores()
   const [active, setActive] = useState(isActive)
   useEffect(() => {
     const update = () => {
       setActive(isActive())
-      if (isActive()) void messageActions.resumeChat()
+      if (!isActive()) return
+      void messageActions.resumeChat()
+      void manifests.getState().load()
     }
     window.addEventListener('focus', update)
     window.addEventListener('blur', update)
@@ -24,7 +26,7 @@ export function useAppActive(): boolean {
       window.removeEventListener('blur', update)
       document.removeEventListener('visibilitychange', update)
     }
-  }, [messageActions])
+  }, [manifests, messageActions])
   return active
 }
 

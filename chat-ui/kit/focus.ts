@@ -1,0 +1,50 @@
+import { useLayoutEffect, useState, type KeyboardEvent } from 'react'
+
+/** Moves the focus into a layer that opens, and back to where it was when the layer goes. */
+export function useFocusInside(content: { current: HTMLElement | null }): void {
+  // Read while rendering: a field with `autoFocus` has taken the focus by the time effects run.
+  const [before] = useState(() => document.activeElement)
+  useLayoutEffect(() => {
+    const element = content.current
+    if (!element) return
+    // Where there is nothing to press, keys still have to scroll.
+    if (!element.querySelector(focusable)) element.setAttribute('tabindex', '0')
+    if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
+    return () =>
+      // Once the layer is out of the page; whoever took the focus meanwhile keeps it.
+      queueMicrotask(() => {
+        const lost = document.activeElement === document.body && !element.isConnected
+        if (lost && before instanceof HTMLElement) before.focus({ preventScroll: true })
+      })
+  }, [before, content])
+}
+
+const focusable = [
+  'a[href]',
+  'button:enabled',
+  'input:enabled:not([type=radio])',
+  'input[type=radio]:checked',
+  'select:enabled',
+  'textarea:enabled',
+  '[tabindex="0"]',
+].join()
+
+/** Arrows walk the rows of a menu, which carry `data-sheet-item`; Tab goes round inside the layer. */
+export function moveFocus(event: KeyboardEvent, content: HTMLElement): void {
+  const at = document.activeElement as HTMLElement
+  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
+  if (step && (at === content || at.hasAttribute('data-sheet-item'))) {
+    const rows = [...content.querySelectorAll<HTMLElement>('[data-sheet-item]:enabled')]
+    if (rows.length === 0) return
+    const next = at === content ? (step > 0 ? 0 : -1) : (rows.indexOf(at) + step) % rows.length
+    rows.at(next)?.focus()
+    event.preventDefault()
+  } else if (event.key === 'Tab') {
+    const stops = [...content.querySelectorAll<HTMLElement>(focusable)].filter(stop => stop.tabIndex >= 0)
+    const [first, last] = event.shiftKey ? [stops.at(-1), stops[0]] : [stops[0], stops.at(-1)]
+    const leaving = at === last || stops.length === 0 || (at === content && event.shiftKey)
+    if (!leaving) return
+    first?.focus()
+    event.preventDefault()
+  }
+}

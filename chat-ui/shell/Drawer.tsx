@@ -1,0 +1,156 @@
+import { useRef, type ReactNode } from 'react'
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { isFolderOpen } from '../../chat-core/shell/shell.ts'
+import { Avatar } from '../conversations/Avatar.tsx'
+import { Icon } from '../icons/index.ts'
+import {
+  classes, CountBadge, DrawerSectionHeader, moveFocus, Pressable, splitWidth, Text, useFocusInside, useWindowSize,
+} from '../kit/index.ts'
+import { useChat, useShell, useStores } from '../stores.tsx'
+import styles from './Drawer.module.css'
+import { EnvironmentBadge } from './EnvironmentBadge.tsx'
+import { menuIcon, useBadges, useCompanyFolders, useNavigation } from './navigation.ts'
+import type { OverlayProps } from './overlays.tsx'
+import { FolderIcon } from './Rail.tsx'
+import { hasOverlay } from './unbuilt.ts'
+
+/** Every place of the app by its full name. In a wide window it opens beside the rail. */
+export function Drawer({ onClose }: OverlayProps<'drawer'>) {
+  const { width } = useWindowSize()
+  const panel = useRef<HTMLDivElement>(null)
+  useFocusInside(panel)
+  return (
+    <div className={classes(styles.layer, width >= splitWidth && styles.besideRail)}>
+      <div
+        ref={panel}
+        className={styles.panel}
+        role="dialog"
+        aria-modal
+        aria-label="Meny"
+        tabIndex={-1}
+        onKeyDown={event => panel.current && moveFocus(event, panel.current)}
+      >
+        <DrawerContent />
+      </div>
+      <button type="button" className={styles.backdrop} aria-label="Lukk menyen" tabIndex={-1} onClick={onClose} />
+    </div>
+  )
+}
+
+function DrawerContent() {
+  const { chat, savedMessages, shell } = useStores()
+  const { openFolder, setTab, show } = shell.getState()
+  const state = useShell(one => one)
+  const baseUrl = useChat(one => one.session?.baseUrl)
+  const { sections } = useNavigation()
+  const folders = useCompanyFolders()
+  const badges = useBadges()
+  return (
+    <>
+      <Account />
+      <nav className={styles.places} aria-label="Steder">
+        {hasOverlay('newMessage') && (
+          <Pressable
+            className={styles.compose}
+            data-sheet-item
+            onPress={() => {
+              setTab('chats')
+              show({ kind: 'newMessage' })
+            }}
+          >
+            <Icon name="compose" size={18} /> Ny melding
+          </Pressable>
+        )}
+        <DrawerItem
+          label="Lagrede meldinger"
+          icon={<Icon name="saved" size={19} />}
+          onPress={() => {
+            setTab('chats')
+            savedMessages.openSavedMessages().catch((failure: Error) => chat.setState({ error: failure.message }))
+          }}
+        />
+        <DrawerSectionHeader title="Meldinger" />
+        {folders.map(folder => (
+          <DrawerItem
+            key={`${folder.kind}:${folder.slug}`}
+            label={folder.label}
+            icon={<FolderIcon folder={folder} size={22} />}
+            count={folder.unread}
+            active={isFolderOpen(state, folder)}
+            onPress={() => openFolder(folder)}
+          />
+        ))}
+        {sections.map(({ key, title, items }) => (
+          <div key={key}>
+            <DrawerSectionHeader title={title} />
+            {items.map(item => (
+              <DrawerItem
+                key={item.tab}
+                label={item.label}
+                icon={<Icon name={menuIcon(item)} size={19} />}
+                count={item.badge && badges[item.badge]}
+                active={state.tab === item.tab}
+                onPress={() => setTab(item.tab)}
+              />
+            ))}
+          </div>
+        ))}
+      </nav>
+      <Text as="div" size="meta" tone="muted" lines={1} className={styles.foot}>{baseUrl}</Text>
+    </>
+  )
+}
+
+/** Whose menu this is; opens the menu of my accounts. */
+function Account() {
+  const { shell } = useStores()
+  const me = useChat(state => state.me)
+  const companies = useChat(state => state.companies)
+  const name = displayNameFromEmail(me)
+  return (
+    <div className={styles.account}>
+      <Pressable
+        className={styles.me}
+        aria-label={`${name} — konto og innstillinger`}
+        aria-haspopup="menu"
+        onPress={({ point, anchor }) => shell.getState().show({ kind: 'accountMenu', anchor: point ?? anchor })}
+      >
+        <Avatar email={me} size={40} />
+        <span className={styles.names}>
+          <Text as="div" lines={1} weight="600">{name}</Text>
+          <Text as="div" lines={1} size="meta" className={styles.faint}>{me}</Text>
+        </span>
+        <Icon name="chevron-down" size={16} />
+      </Pressable>
+      <div className={styles.where}>
+        <EnvironmentBadge />
+        <Text lines={1} size="meta" className={styles.faint}>
+          {companies.length === 1 ? companies[0]!.name : `${companies.length} selskaper`}
+        </Text>
+      </div>
+    </div>
+  )
+}
+
+function DrawerItem({ label, icon, active = false, count = 0, onPress }: {
+  label: string
+  icon: ReactNode
+  active?: boolean
+  count?: number
+  onPress: () => void
+}) {
+  return (
+    <Pressable
+      className={classes(styles.item, active && styles.active)}
+      aria-label={active ? `${label}, åpen nå` : label}
+      aria-current={active ? 'page' : undefined}
+      hint={count > 0 ? `${count} uleste` : undefined}
+      data-sheet-item
+      onPress={onPress}
+    >
+      <span className={styles.icon}>{icon}</span>
+      <Text lines={1} weight={active ? '700' : undefined} className={styles.label}>{label}</Text>
+      {count > 0 ? <CountBadge count={count} /> : active && <Icon name="check" size={16} />}
+    </Pressable>
+  )
+}

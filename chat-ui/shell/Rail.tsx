@@ -1,0 +1,106 @@
+import type { ReactNode } from 'react'
+import type { CompanyFolder } from '../../chat-core/shell/companies.ts'
+import type { NavSection } from '../../chat-core/shell/menu.ts'
+import { isFolderOpen } from '../../chat-core/shell/shell.ts'
+import { Avatar } from '../conversations/Avatar.tsx'
+import { Icon } from '../icons/index.ts'
+import { classes, CountBadge, IconButton, Pressable } from '../kit/index.ts'
+import { useShell, useStores } from '../stores.tsx'
+import { AccountButton } from './AccountButton.tsx'
+import { menuIcon, useBadges, useCompanyFolders } from './navigation.ts'
+import styles from './Rail.module.css'
+import { hasOverlay } from './unbuilt.ts'
+
+/** The narrow strip at the left of a wide window that leads everywhere. */
+export function Rail({ sections, brand }: { sections: readonly NavSection[]; brand?: ReactNode }) {
+  const { shell } = useStores()
+  const tab = useShell(state => state.tab)
+  const folders = useCompanyFolders()
+  const badges = useBadges()
+  const { setTab, show } = shell.getState()
+  return (
+    <nav className={styles.rail} aria-label="Hovedmeny">
+      <div className={styles.head}>
+        {brand ?? <span className={styles.brand}>ZELTO</span>}
+        <IconButton icon="menu" label="Meny" size={40} onPress={() => show({ kind: 'drawer' })} />
+        {hasOverlay('newMessage') && (
+          <IconButton
+            icon="compose"
+            label="Ny melding"
+            className={styles.compose}
+            onPress={() => show({ kind: 'newMessage' })}
+          />
+        )}
+      </div>
+      <div className={styles.places}>
+        {folders.map(folder => <FolderItem key={`${folder.kind}:${folder.slug}`} folder={folder} />)}
+        {sections.map(({ key, items }) => (
+          <div key={key} className={styles.section}>
+            {items.map(item => (
+              <RailItem
+                key={item.tab}
+                label={item.short}
+                active={item.tab === tab}
+                count={item.badge ? badges[item.badge] : 0}
+                onPress={() => setTab(item.tab)}
+              >
+                <Icon name={menuIcon(item)} size={22} />
+              </RailItem>
+            ))}
+          </div>
+        ))}
+      </div>
+      <div className={styles.foot}>
+        <AccountButton size={30} />
+      </div>
+    </nav>
+  )
+}
+
+function FolderItem({ folder }: { folder: CompanyFolder }) {
+  const { shell } = useStores()
+  const active = useShell(state => isFolderOpen(state, folder))
+  return (
+    <RailItem
+      label={folderNames[folder.kind] ?? folder.label}
+      active={active}
+      count={folder.unread}
+      onPress={() => shell.getState().openFolder(folder)}
+    >
+      <FolderIcon folder={folder} size={26} />
+    </RailItem>
+  )
+}
+
+const folderNames: Partial<Record<CompanyFolder['kind'], string>> = {
+  all: 'Alle meldinger',
+  portal: 'Kundechat — samtaler fra Marivent-portalen',
+}
+
+/** A company's mark, or what the folder is about. */
+export function FolderIcon({ folder: { kind, slug, label }, size }: { folder: CompanyFolder; size: number }) {
+  if (kind === 'company') return <Avatar email={slug} name={label} size={size} />
+  return <Icon name={kind === 'portal' ? 'nuvra' : 'chats'} size={22} />
+}
+
+function RailItem({ label, active, count = 0, onPress, children }: {
+  label: string
+  active: boolean
+  count?: number
+  onPress: () => void
+  children: ReactNode
+}) {
+  return (
+    <Pressable
+      className={classes(styles.item, active && styles.active)}
+      aria-label={label}
+      hint={count > 0 ? `${count} uleste` : undefined}
+      aria-current={active ? 'page' : undefined}
+      title={label}
+      onPress={onPress}
+    >
+      {children}
+      <CountBadge count={count} className={styles.count} />
+    </Pressable>
+  )
+}

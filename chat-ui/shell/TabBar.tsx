@@ -1,0 +1,37 @@
+import type { MenuEntry } from '../../chat-core/shell/menu.ts'
+import { Icon } from '../icons/index.ts'
+import { classes, CountBadge, Pressable, Text } from '../kit/index.ts'
+import { useShell, useStores } from '../stores.tsx'
+import { menuIcon, useBadges } from './navigation.ts'
+import styles from './TabBar.module.css'
+
+/** The way between sections at the bottom of a narrow window. */
+export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
+  const { shell } = useStores()
+  const current = useShell(state => state.tab)
+  const badges = useBadges()
+  return (
+    <nav className={styles.bar} aria-label="Seksjoner">
+      {tabs.map(entry => {
+        const { tab, label, badge } = entry
+        const count = (badge && badges[badge]) ?? 0
+        return (
+          <Pressable
+            key={tab}
+            className={classes(styles.tab, tab === current && styles.selected)}
+            aria-label={label}
+            aria-current={tab === current ? 'page' : undefined}
+            hint={count > 0 ? `${count} uleste` : undefined}
+            onPress={() => shell.getState().setTab(tab)}
+          >
+            <span className={classes(styles.icon, tab === 'nuvra' && styles.assistant)}>
+              <Icon name={menuIcon(entry)} size={22} />
+              <CountBadge count={count} className={styles.count} />
+            </span>
+            <Text lines={1} className={styles.label}>{tab === 'admin' ? 'Admin' : label}</Text>
+          </Pressable>
+        )
+      })}
+    </nav>
+  )
+}

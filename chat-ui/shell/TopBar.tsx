@@ -1,0 +1,17 @@
+import type { ReactNode } from 'react'
+import { MenuButton } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
+import { EnvironmentBadge } from './EnvironmentBadge.tsx'
+import styles from './TopBar.module.css'
+
+/** Stands above the conversation list of a narrow window, where no rail leads to the menu. */
+export function MobileTopBar({ brand }: { brand?: ReactNode }) {
+  const { shell } = useStores()
+  return (
+    <div className={styles.bar}>
+      <MenuButton onPress={() => shell.getState().show({ kind: 'drawer' })} />
+      {brand ?? <span className={styles.brand}>ZELTO</span>}
+      <EnvironmentBadge />
+    </div>
+  )
+}

@@ -1,0 +1,47 @@
+import { useEffect, useMemo } from 'react'
+import { useStore } from 'zustand'
+import { companyFolders, type CompanyFolder } from '../../chat-core/shell/companies.ts'
+import { navigationOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
+import { hasGlyph } from '../icons/index.ts'
+import { useChat, useShell, useStores } from '../stores.tsx'
+import { hasScreen } from './unbuilt.ts'
+
+/** The places that the company's menu names, that the account may use and that have a screen. */
+export function useNavigation(): Navigation {
+  const { capabilities, manifests } = useStores()
+  const menu = useStore(manifests, state => state.manifest.menu)
+  const allowed = useStore(capabilities)
+  return useMemo(() => navigationOf(menu, allowed, hasScreen), [menu, allowed])
+}
+
+/** Leads back to the chats when the current section isn't there for this account and company. */
+export function useTabGuard({ tabs, sections }: Navigation): void {
+  const { shell } = useStores()
+  const tab = useShell(state => state.tab)
+  const isHere = tabs.some(entry => entry.tab === tab) || sections.some(({ items }) => items.some(item => item.tab === tab))
+  useEffect(() => {
+    if (!isHere && tab !== 'chats') shell.getState().setTab('chats')
+  }, [shell, isHere, tab])
+}
+
+export function useCompanyFolders(): CompanyFolder[] {
+  const companies = useChat(state => state.companies)
+  const conversations = useChat(state => state.conversations)
+  const unread = useChat(state => state.unreadTotal)
+  const current = useShell(state => state.companyFilter)
+  return useMemo(
+    () => companyFolders(companies, conversations, { current, unread }),
+    [companies, conversations, current, unread],
+  )
+}
+
+/** How much is new in the places that the menu gives a count. */
+export function useBadges(): Readonly<Partial<Record<Badge, number>>> {
+  const unread = useChat(state => state.unreadTotal)
+  return useMemo(() => ({ chat_unread: unread }), [unread])
+}
+
+/** The menu may name icons that this client doesn't have. */
+export function menuIcon({ icon, tab }: { icon: string; tab: TabKey }): string {
+  return [icon, tab].find(hasGlyph) ?? 'label'
+}

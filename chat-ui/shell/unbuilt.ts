@@ -1,0 +1,22 @@
+import type { SectionName, TabKey } from '../../chat-core/shell/menu.ts'
+import type { Overlay } from '../../chat-core/shell/shell.ts'
+
+/**
+ * What nobody has built yet. Nothing in the app leads there. Taking a name out makes the compiler ask for its screen in
+ * `sections.tsx` or `overlays.tsx`. `screen` stands for all screens that the server describes.
+ */
+export const unbuiltSections = [
+  'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'marivent', 'drive', 'artifacts', 'documents', 'vouchers', 'pay',
+  'calendar', 'screen',
+] as const satisfies readonly (SectionName | 'screen')[]
+
+export const unbuiltOverlays = [
+  'settings', 'newMessage', 'group', 'invite', 'contactCard', 'conversationMenu', 'conversationNotifications',
+  'conversationFiles', 'createCompany',
+] as const satisfies readonly Overlay['kind'][]
+
+export type UnbuiltSection = (typeof unbuiltSections)[number]
+export type UnbuiltOverlay = (typeof unbuiltOverlays)[number]
+
+export const hasScreen = (tab: TabKey) => !(unbuiltSections as readonly string[]).includes(tab.split(':')[0]!)
+export const hasOverlay = (kind: Overlay['kind']) => !(unbuiltOverlays as readonly string[]).includes(kind)
