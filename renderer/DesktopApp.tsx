@@ -18,6 +18,7 @@ import { ThemeProvider } from '../chat-ui/theme/index.ts'
 import { createThreadOverlayStore } from '../chat-ui/thread/overlays/overlayStore.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
 import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
+import { Toolbar } from './Toolbar.tsx'
 import { useSignIn } from './useSignIn.ts'
 
 /** Where the app meets the desktop: it makes the stores, gives them the bridge's storages and starts them. */
@@ -33,17 +34,29 @@ export function DesktopApp() {
     void stores.chat.getState().attach(bridgeSessionStorage())
     return () => stores.chat.getState().close()
   }, [stores])
+  useEffect(() => followDesktop(stores), [stores])
   return (
     <ThemeProvider>
       <IconProvider icons={iconComponents}>
         <HostProvider host={host}>
           <StoresProvider stores={stores}>
+            <Toolbar />
             <App signIn={signIn} keys={keys} device={device} />
           </StoresProvider>
         </HostProvider>
       </IconProvider>
     </ThemeProvider>
   )
+}
+
+/** What the person does in the desktop's menus and notifications. */
+function followDesktop({ chat, shell }: Stores): () => void {
+  const bridge = getDesktopBridge()
+  const stops = [
+    bridge?.onCommand(name => shell.getState().command(name)),
+    bridge?.onOpenConversation(ref => void chat.getState().openConversation(ref)),
+  ]
+  return () => stops.forEach(stop => stop?.())
 }
 
 function createStores(): Stores {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Environment } from '../chat-core/api/environments.ts'
 import {
   requestSmsCode,
@@ -17,6 +17,16 @@ export function useSignIn(chat: ChatStore): SignIn {
   const [error, setError] = useState<string | null>(null)
   const [codeSent, setCodeSent] = useState(false)
   const bridge = getDesktopBridge()
+  // The login screen comes back for the next account, and begins anew then.
+  useEffect(
+    () =>
+      chat.subscribe((state, before) => {
+        if (state.adding === before.adding) return
+        setError(null)
+        setCodeSent(false)
+      }),
+    [chat],
+  )
 
   async function run(fallback: string, action: () => Promise<void>) {
     setBusy(true)
