@@ -2,15 +2,13 @@
  * Parts of the desktop process that are still to be built, each as an object that answers "not offered". Whoever builds
  * one creates it in `main.ts` and deletes it here; the calls are in place already.
  */
-import type { SavedAccount } from '../common/records.ts'
-import type { WebContents } from './platform.ts'
+import type { SavedAccount, ScreenshotMode, ScreenshotResult, UpdateState } from '../common/records.ts'
+import type { MenuEntry, WebContents } from './platform.ts'
 
 export type AbsentControllers = ReturnType<typeof createAbsentControllers>
 
 export function createAbsentControllers() {
   return {
-    /** Links into the app, held until the page listens. */
-    deepLinks: { detach() {} },
     /** Tools for outside agents, and the pages that artifacts are shown in. */
     artifacts: {
       install: async () => {},
@@ -29,6 +27,8 @@ export function createAbsentControllers() {
       resume() {},
       /** Tells a mounted portal panel that the account behind it is another one. */
       accountChanged() {},
+      /** The link with which a browser ends a login there. */
+      acceptReturn(_url: string) {},
     },
     /** The desk's meeting page in a window of its own. */
     meeting: { close() {}, keepOnlyFor(_accounts: SavedAccount[]) {} },
@@ -39,21 +39,19 @@ export function createAbsentControllers() {
       handoff: () => null,
       owns: (_contents: WebContents | null) => false,
     },
-    /** Delivered notifications; without an account, all of them. */
-    notifications: { forget(_account?: SavedAccount) {} },
     drive: {
       sync: async (): Promise<{ add: string[]; remove: string[] }> => ({ add: [], remove: [] }),
-      menu: () => ({ finder: null }),
+      menu: (_command: (word: string) => void): MenuEntry | null => null,
       opened: async (_path: string) => ({ unsupported: true }),
       teardown() {},
     },
     linkedFolder: { status: () => ({ folder: null, watching: false, queue: [] }), reset() {}, stop() {} },
-    vault: { lock(_moment: 'blur' | 'lock-screen' | 'suspend') {} },
-    screenshots: { sweep() {}, stop() {} },
-    /** While a tray item exists, closing the chat window hides it. */
-    tray: { shown: () => false },
-    spellCheck: { languages: [] as string[] },
-    updates: { controller: null, state: {} },
+    screenshots: {
+      sweep() {},
+      stop() {},
+      capture: async (_mode: ScreenshotMode): Promise<ScreenshotResult> => ({ ok: false, reason: 'unsupported' }),
+    },
+    updates: { controller: null, state: {} as UpdateState, menuItem: null as MenuEntry | null },
   }
 }
 

@@ -2,10 +2,21 @@
 import type { BuildInfo } from '../common/records.ts'
 import type { AbsentControllers } from './absent.ts'
 import type { Accounts } from './accounts/accounts.ts'
+import type { Attachments } from './attachments.ts'
 import type { Log } from './diagnostics/diagnostics.ts'
+import type { Support } from './diagnostics/support.ts'
 import { answerUpdates } from './diagnostics/updates.ts'
+import type { Platform } from './platform.ts'
 import { environmentKey } from './policy.ts'
+import { normalizeAppearance } from './settings/appearance.ts'
+import { copiesScreenshots, type PreferenceStore } from './settings/preferences.ts'
+import type { ShellSettingsKeeper } from './settings/shellSettings.ts'
+import type { Notifications, NotificationNews } from './system/notifications.ts'
+import { shareLink } from './system/share.ts'
+import type { Vault } from './system/vault.ts'
+import type { MainWindow } from './window/mainWindow.ts'
 import type { Handle } from './window/pageBridge.ts'
+import type { DeepLinkQueue, PageQueue } from './window/pageQueue.ts'
 
 /** The answer of a request that has nothing else to tell. */
 const done = true as const
@@ -14,12 +25,24 @@ export function registerChannels(
   handle: Handle,
   options: {
     accounts: Accounts
-    controllers: Pick<AbsentControllers, 'artifacts' | 'room' | 'updates'>
+    attachments: Attachments
     build: BuildInfo
+    chat: Pick<MainWindow, 'send' | 'window'>
+    controllers: Pick<AbsentControllers, 'artifacts' | 'room' | 'updates'>
+    deepLinks: DeepLinkQueue
     log: Log
+    news: PageQueue<NotificationNews>
+    notifications: Notifications
+    platform: Platform
+    preferences: PreferenceStore
+    settings: ShellSettingsKeeper
+    showBadge: (count: unknown) => void
+    support: Support
+    vault: Vault
   },
 ): void {
-  const { accounts, controllers, build, log } = options
+  const { accounts, attachments, build, chat, controllers, deepLinks, log, news, notifications } = options
+  const { platform, preferences, settings, showBadge, support, vault } = options
   const { state, session, keys, browserSignIn } = accounts
   const { artifacts, room, updates } = controllers
 
@@ -56,6 +79,52 @@ export function registerChannels(
   )
   handle('zelto:artifact:connectKiro', () => artifacts.connectKiro())
 
+  handle('zelto:notify', notification => notifications.show(notification))
+  handle('zelto:notification:dismiss', id => {
+    notifications.dismiss(id)
+    return done
+  })
+  handle('zelto:notification:settings', () => notifications.openSettings())
+  handle('zelto:badge', count => {
+    showBadge(count)
+    return done
+  })
+  handle('zelto:share', url => chat.window() !== null && shareLink(platform, url))
+
+  handle('zelto:deeplink:ready', () => {
+    news.attach(({ event, value }) => chat.send(event, value))
+    return deepLinks.attach(link => chat.send('zelto:deeplink', link))
+  })
+
+  handle('zelto:download', (url, name) => attachments.downloadAttachment(text(url), text(name)))
+  handle('zelto:saveAs', (url, name) => attachments.saveAttachmentAs(text(url), text(name)))
+  handle('zelto:copyImage', url => attachments.copyAttachmentImage(text(url)))
+
+  handle('zelto:vault:canUnlock', () => vault.canUnlock())
+  handle('zelto:vault:unlock', () => vault.unlock())
+  handle('zelto:vault:clipboardClear', copied => vault.clearClipboard(copied))
+  handle('zelto:vault:protect', on => {
+    vault.protect(on)
+    return done
+  })
+
+  handle('zelto:appearance', value =>
+    typeof value === 'string' ? settings.setAppearance(value) : normalizeAppearance(preferences.current.appearance),
+  )
+  handle('zelto:screenshot:copyPref', on => {
+    if (typeof on === 'boolean') preferences.save('screenshotToClipboard', on)
+    return copiesScreenshots(preferences.current)
+  })
+  handle('zelto:shell', patch => settings.apply(patch))
+  handle('zelto:diagnostics:copy', async () => {
+    await support.copyDiagnostics()
+    return done
+  })
+  handle('zelto:logs:show', () => {
+    support.showLogFolder()
+    return done
+  })
+
   handle('zelto:build', () => build)
   handle('zelto:updates', (...args) => answerUpdates(args, { ...updates, packaged: build.packaged }))
   handle(
@@ -68,3 +137,5 @@ export function registerChannels(
     true,
   )
 }
+
+const text = (value: unknown) => (value == null ? '' : String(value))

@@ -22,8 +22,20 @@ const platform: Platform = {
   safeStorage: electron.safeStorage,
   screen: electron.screen,
   nativeTheme: electron.nativeTheme,
-  dialog: electron.dialog,
+  dialog: {
+    showErrorBox: electron.dialog.showErrorBox,
+    showSaveDialog: (window, options) => electron.dialog.showSaveDialog(window as electron.BrowserWindow, options),
+  },
   shell: electron.shell,
+  Menu: electron.Menu,
+  createTray: image => new electron.Tray(image as electron.NativeImage),
+  nativeImage: electron.nativeImage,
+  Notification: electron.Notification,
+  clipboard: electron.clipboard,
+  powerMonitor: electron.powerMonitor,
+  globalShortcut: electron.globalShortcut,
+  ShareMenu: electron.ShareMenu,
+  systemPreferences: electron.systemPreferences,
 }
 
 const build = import.meta.dirname

@@ -6,19 +6,31 @@ import { dirname, join } from 'node:path'
 import { APP_USER_MODEL_ID, LINK_SCHEME } from '../common/settings.ts'
 import { createAbsentControllers } from './absent.ts'
 import { createAccounts } from './accounts/accounts.ts'
+import { createAttachments } from './attachments.ts'
 import { registerChannels } from './channels.ts'
 import { buildLabel, describeBuild, readBuildStamp } from './diagnostics/buildStamp.ts'
 import { createLogger } from './diagnostics/diagnostics.ts'
+import { createSupport } from './diagnostics/support.ts'
 import { handleUncaughtErrors, messageOf } from './errors.ts'
 import { profileProblem, readLaunch } from './launch.ts'
-import { linkFromArgv, openExternal } from './links.ts'
+import { createLinks, linkFromArgv } from './links.ts'
 import type { Platform } from './platform.ts'
 import { createApiProxy } from './proxy/apiProxy.ts'
 import { registerProtocol } from './proxy/appScheme.ts'
 import { createFetchUpstream } from './proxy/upstream.ts'
+import { applyAppearance } from './settings/appearance.ts'
+import { createPreferences, showsInMenuBar } from './settings/preferences.ts'
+import { createShellSettings } from './settings/shellSettings.ts'
+import { installSpellCheck } from './settings/spellCheck.ts'
+import { createBadge } from './system/badge.ts'
+import { createNotifications, type NotificationNews } from './system/notifications.ts'
+import { createTrayItem } from './system/tray.ts'
+import { createVault } from './system/vault.ts'
 import { runToolAdapter } from './toolAdapter.ts'
+import { createAppMenu } from './window/appMenu.ts'
 import { createMainWindow } from './window/mainWindow.ts'
 import { createPageBridge } from './window/pageBridge.ts'
+import { DeepLinkQueue, PageQueue } from './window/pageQueue.ts'
 
 /** Where the built app lies; all absolute. */
 export type DesktopPaths = {
@@ -56,19 +68,56 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   handleUncaughtErrors(platform, log)
 
   const controllers = createAbsentControllers()
+  const { resources } = paths
+  const preferences = createPreferences(join(profile, 'preferences.json'), log)
+  const deepLinks = new DeepLinkQueue()
+  const news = new PageQueue<NotificationNews>()
   let quitting = false
+
   const chat = createMainWindow({
     platform,
     preload: paths.preload,
-    icon: join(paths.resources, 'icon.png'),
+    icon: join(resources, 'icon.png'),
     profile,
     devServer,
     controllers,
-    quitting: () => quitting,
-    openLink: url => openExternal(platform.shell, url),
+    preferences,
+    queues: [deepLinks, news],
+    staysOpen: () => !quitting && (platform.os === 'darwin' || tray.shown()),
+    openLink: url => links.openLink(url),
+    lockVault: moment => vault.lock(moment),
     logger,
   })
-  const accounts = createAccounts({ platform, folder: profile, followers: controllers, showWindow: chat.show, log })
+  const { window, show: showWindow } = chat
+  const notifications = createNotifications({ platform, pages, news, showWindow, log })
+  const accounts = createAccounts({
+    platform,
+    folder: profile,
+    followers: { ...controllers, notifications },
+    showWindow,
+    log,
+  })
+  const links = createLinks({
+    shell: platform.shell,
+    deepLinks,
+    acceptHandoff: url => void accounts.browserSignIn.acceptHandoff(url),
+    portal: controllers.portal,
+    showWindow,
+    log,
+  })
+  const vault = createVault({ platform, window, send: chat.send })
+  const tray = createTrayItem({ platform, resources, open: showWindow, hide: () => settings.setMenuBar(false), log })
+  const settings = createShellSettings({
+    platform,
+    preferences,
+    tray,
+    window,
+    tick: (id, checked) => menu.tick(id, checked),
+    log,
+  })
+  const updates = controllers.updates.state
+  const support = createSupport({ platform, logger, build: describeBuild(stamp), accounts: accounts.state, updates })
+  const menu = createAppMenu({ platform, chat, controllers, settings, preferences, tray, support, log })
 
   platform.protocol.registerSchemesAsPrivileged([
     {
@@ -82,23 +131,39 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     packaged: app.isPackaged,
     ...(stamp ?? { sha: null, shortSha: null, dirty: null, branch: null, builtAt: null }),
   }
-  registerChannels(bridge.handle, { accounts, controllers, build, log })
+  registerChannels(bridge.handle, {
+    accounts,
+    attachments: createAttachments({ platform, window, log }),
+    build,
+    chat,
+    controllers,
+    deepLinks,
+    log,
+    news,
+    notifications,
+    platform,
+    preferences,
+    settings,
+    showBadge: createBadge({ platform, resources, window, tray }),
+    support,
+    vault,
+  })
 
   // The instance that holds the lock gets this launch's command line.
   if (!app.requestSingleInstanceLock()) return app.quit()
   controllers.screenshots.sweep()
 
-  /** Only the sign-in being waited for takes a link so far. */
-  const routeLink = (url: string | null) => {
-    if (url) void accounts.browserSignIn.acceptHandoff(url)
+  const routeLaunch = (argv: string[]) => {
+    const link = linkFromArgv(argv)
+    if (link) links.routeLink(link)
   }
   app.on('second-instance', (_event, argv) => {
     chat.show()
-    routeLink(linkFromArgv(argv))
+    routeLaunch(argv)
   })
   app.on('open-url', (event, url) => {
     event.preventDefault()
-    routeLink(url)
+    links.routeLink(url)
   })
   app.on('before-quit', () => {
     controllers.artifacts.close()
@@ -110,8 +175,9 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     controllers.linkedFolder.stop()
     controllers.screenshots.stop()
   })
+  app.on('will-quit', () => platform.globalShortcut.unregisterAll())
   app.on('window-all-closed', () => {
-    if (platform.os !== 'darwin' && !controllers.tray.shown()) app.quit()
+    if (platform.os !== 'darwin' && !tray.shown()) app.quit()
   })
 
   /** A step that the window doesn't need must not keep it away. */
@@ -129,18 +195,24 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
       if (app.isPackaged && ownProfile) app.setAsDefaultProtocolClient(LINK_SCHEME)
       app.setAppUserModelId(APP_USER_MODEL_ID)
     })
-    const spelling = controllers.spellCheck.languages.join(', ') || 'system'
+    applyAppearance(platform.nativeTheme, preferences.current.appearance)
+    const { defaultSession } = platform.session
+    const spelling = installSpellCheck(defaultSession, platform.os).join(', ') || 'system'
     const system = `${platform.versions.runtime} ${platform.os} ${process.arch}`
     log('info', `start ${version} build ${describeBuild(stamp)} ${system}; spellcheck ${spelling}`)
     if (!accounts.remembers()) {
       log('warning', 'secure storage: none, so nobody stays signed in. Install or unlock a keyring and start again.')
     }
-    bridge.guardPermissions(platform.session.defaultSession)
+    bridge.guardPermissions(defaultSession)
     const fetchUpstream = createFetchUpstream(platform.net)
     const proxyApi = createApiProxy({ accounts, fetchUpstream, devServer, log })
     registerProtocol({ protocol: platform.protocol, pages, accounts, proxyApi, devServer })
     chat.start()
-    routeLink(linkFromArgv(process.argv))
+    platform.powerMonitor.on('lock-screen', () => vault.lock('lock-screen'))
+    platform.powerMonitor.on('suspend', () => vault.lock('suspend'))
+    await attempt('tray', () => showsInMenuBar(preferences.current, platform.os) && tray.show())
+    await attempt('menu', menu.install)
+    routeLaunch(process.argv)
     app.on('activate', chat.show)
   }
   void app.whenReady().then(ready)

@@ -41,6 +41,11 @@ export interface PlatformApp extends Emitter<AppEvents> {
   requestSingleInstanceLock(): boolean
   setAsDefaultProtocolClient(scheme: string): boolean
   setAppUserModelId(id: string): void
+  setBadgeCount(count: number): boolean
+  /** Only on macOS. */
+  readonly dock?: { setBadge(text: string): void }
+  getLoginItemSettings(): { openAtLogin: boolean }
+  setLoginItemSettings(settings: { openAtLogin: boolean }): void
 }
 
 export type CookieSameSite = 'unspecified' | 'no_restriction' | 'lax' | 'strict'
@@ -73,9 +78,27 @@ export interface CookieJar {
   flushStore(): Promise<void>
 }
 
+export interface DownloadItem extends Emitter<{ done: [event: unknown, state: 'completed' | 'cancelled' | 'interrupted'] }> {
+  getURL(): string
+  /** Every address on the way, the one that was asked for first. */
+  getURLChain(): string[]
+  /** The name that the server or the address suggests. */
+  getFilename(): string
+  /** Counts only while the listener of `will-download` runs. */
+  setSavePath(path: string): void
+}
+
+export type SessionEvents = { 'will-download': [event: unknown, item: DownloadItem] }
+
 /** A cookie jar with its own network: `fetch` attaches and stores the jar's cookies, whatever the caller asks. */
-export interface PlatformSession {
+export interface PlatformSession extends Emitter<SessionEvents> {
   readonly cookies: CookieJar
+  /** The languages that `setSpellCheckerLanguages` takes; it fails on any other. */
+  readonly availableSpellCheckerLanguages: string[]
+  setSpellCheckerLanguages(languages: string[]): void
+  addWordToSpellCheckerDictionary(word: string): boolean
+  /** Starts a download, which `will-download` then tells of. */
+  downloadURL(url: string): void
   /**
    * With `redirect: 'manual'` a real redirect rejects; its cookies are stored all the same.
    * Bodies are streamed both ways, and the answer's body arrives decoded.
@@ -144,15 +167,29 @@ export type PageEvents = {
   'will-attach-webview': [event: PlatformEvent]
   'console-message': [event: { level: string | number; message: string; sourceId: string; lineNumber: number }]
   'render-process-gone': [event: unknown, details: { reason: string; exitCode: number }]
+  'context-menu': [event: PlatformEvent, params: ContextMenuParams]
+}
+
+/** What lies under a right-click. */
+export type ContextMenuParams = {
+  /** Empty texts where there is none. */
+  linkURL: string
+  misspelledWord: string
+  selectionText: string
+  dictionarySuggestions: string[]
+  isEditable: boolean
+  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean }
 }
 
 export interface WebContents extends Emitter<PageEvents> {
+  readonly session: PlatformSession
   readonly mainFrame: Frame
   getURL(): string
   send(channel: string, ...args: unknown[]): void
   isDestroyed(): boolean
   getZoomLevel(): number
   setZoomLevel(level: number): void
+  replaceMisspelling(word: string): void
   setWindowOpenHandler(handler: (details: { url: string }) => { action: 'deny' }): void
 }
 
@@ -207,6 +244,70 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
   isDestroyed(): boolean
   getNormalBounds(): Rectangle
   setBackgroundColor(color: string): void
+  /** Keeps the window out of screenshots and shared screens. */
+  setContentProtection(on: boolean): void
+  /** The small picture on the window's button in the taskbar; only Windows shows it. */
+  setOverlayIcon(image: PlatformImage | null, description: string): void
+}
+
+export interface PlatformImage {
+  /** Also the answer for a file that is missing or can't be decoded. */
+  isEmpty(): boolean
+  resize(size: { width: number; height: number }): PlatformImage
+  setTemplateImage(on: boolean): void
+}
+
+export type MenuRole =
+  | 'about' | 'services' | 'hide' | 'hideOthers' | 'unhide' | 'quit'
+  | 'editMenu' | 'viewMenu' | 'windowMenu' | 'help'
+  | 'cut' | 'copy' | 'paste' | 'selectAll'
+
+export type MenuEntry = {
+  id?: string
+  label?: string
+  role?: MenuRole
+  type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
+  checked?: boolean
+  enabled?: boolean
+  accelerator?: string
+  /** False: the key is shown, and somebody else acts on it. */
+  registerAccelerator?: boolean
+  submenu?: MenuEntry[]
+  click?: () => void
+}
+
+export interface PlatformMenu {
+  getMenuItemById(id: string): { checked: boolean } | null
+  /** Opens it where the pointer is. */
+  popup(): void
+}
+
+export interface PlatformTray extends Emitter<{ click: []; 'right-click': [] }> {
+  setToolTip(text: string): void
+  /** The text beside the picture; only macOS shows it. */
+  setTitle(text: string): void
+  setContextMenu(menu: PlatformMenu | null): void
+  popUpContextMenu(menu?: PlatformMenu): void
+  setIgnoreDoubleClickEvents(on: boolean): void
+  destroy(): void
+}
+
+export type NotificationOptions = {
+  id?: string
+  groupId?: string
+  title: string
+  body: string
+  silent?: boolean
+  sound?: string
+  hasReply?: boolean
+  replyPlaceholder?: string
+  actions?: { type: 'button'; text: string }[]
+}
+
+export interface PlatformNotification
+  extends Emitter<{ show: []; failed: [event: unknown, error: string]; click: []; reply: [event: unknown, text: string]; action: [] }> {
+  show(): void
+  close(): void
 }
 
 export type BridgeEvent = { readonly sender: WebContents; readonly senderFrame: Frame | null }
@@ -244,6 +345,50 @@ export interface Platform {
     themeSource: 'system' | 'light' | 'dark'
     readonly shouldUseDarkColors: boolean
   }
-  readonly dialog: { showErrorBox(title: string, text: string): void }
-  readonly shell: { openExternal(url: string): Promise<void> }
+  readonly dialog: {
+    showErrorBox(title: string, text: string): void
+    showSaveDialog(window: PlatformWindow, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
+  }
+  readonly shell: {
+    openExternal(url: string): Promise<void>
+    /** Answers why it failed, or an empty text. */
+    openPath(path: string): Promise<string>
+    showItemInFolder(path: string): void
+  }
+  readonly Menu: {
+    buildFromTemplate(entries: MenuEntry[]): PlatformMenu
+    setApplicationMenu(menu: PlatformMenu | null): void
+  }
+  /** Null where the desktop has no place for such an item. */
+  createTray(image: PlatformImage): PlatformTray | null
+  readonly nativeImage: {
+    createFromPath(path: string): PlatformImage
+    createFromBuffer(bytes: Buffer): PlatformImage
+  }
+  readonly Notification: {
+    new (options: NotificationOptions): PlatformNotification
+    isSupported(): boolean
+    /** Takes a notification out of the system's list, where the system offers that. */
+    remove?(id: string): void
+  }
+  readonly clipboard: {
+    readText(): string | Promise<string>
+    writeText(text: string): void | Promise<void>
+    writeImage(image: PlatformImage): void | Promise<void>
+    clear(): void | Promise<void>
+  }
+  readonly powerMonitor: Emitter<{ 'lock-screen': []; suspend: [] }>
+  readonly globalShortcut: {
+    /** False, or an exception, when another program has the key. */
+    register(accelerator: string, pressed: () => void): boolean
+    unregisterAll(): void
+  }
+  /** Only on macOS, as the next. */
+  readonly ShareMenu: new (item: { urls: string[] }) => { popup(): void }
+  readonly systemPreferences: { canPromptTouchID(): boolean; promptTouchID(reason: string): Promise<void> }
+}
+
+export type SaveDialogOptions = {
+  defaultPath: string
+  properties: ('createDirectory' | 'showOverwriteConfirmation')[]
 }

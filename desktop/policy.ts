@@ -87,14 +87,18 @@ export function normalizeSession(value: unknown): SavedSession {
   }
 }
 
-/** Where an attachment is saved in `folder`: a name that every system accepts and that nothing has taken yet. */
-export function downloadTarget(folder: string, name: unknown, exists: (path: string) => boolean): string {
-  const safe = [...asText(name)]
+/** A name that every system accepts, and that leaves no folder. Empty when nothing remains of it. */
+export function safeFileName(name: unknown): string {
+  return [...asText(name)]
     .map(character => (character.charCodeAt(0) < 32 || '\\/:*?"<>|'.includes(character) ? '_' : character))
     .join('')
     .replace(/^\.+/, '')
     .trim()
-  const file = safe || 'vedlegg'
+}
+
+/** Where an attachment is saved in `folder`, under a name that nothing has taken yet. */
+export function downloadTarget(folder: string, name: unknown, exists: (path: string) => boolean): string {
+  const file = safeFileName(name) || 'vedlegg'
   const dot = file.lastIndexOf('.')
   const stem = dot > 0 ? file.slice(0, dot) : file
   const extension = dot > 0 ? file.slice(dot) : ''

@@ -12,7 +12,7 @@ import { createAccountsState } from './state.ts'
 export type Accounts = ReturnType<typeof createAccounts>
 
 export function createAccounts(options: {
-  platform: Pick<Platform, 'session' | 'safeStorage' | 'shell'>
+  platform: Pick<Platform, 'session' | 'safeStorage'> & { shell: Pick<Platform['shell'], 'openExternal'> }
   /** The profile folder, which keeps the session and key files. */
   folder: string
   followers: Followers

@@ -8,6 +8,7 @@ import { createAbsentControllers } from '../absent.ts'
 import { cookiesOf, createFakeSessions } from '../testing/fakeSessions.ts'
 import { createFakeStorage } from '../testing/fakeStorage.ts'
 import { createAccounts } from './accounts.ts'
+import type { Followers } from './session.ts'
 
 const { stage, dev } = ENVIRONMENTS
 const TOKEN = '__Secure-authjs.session-token'
@@ -18,7 +19,7 @@ const kariOnDev = { baseUrl: dev, me: 'kari@fjord.no' }
 let folder: string
 let storage: ReturnType<typeof createFakeStorage>
 let network: ReturnType<typeof createFakeSessions>
-let followers: ReturnType<typeof createAbsentControllers>
+let followers: Followers
 const openBrowser = vi.fn<(url: string) => Promise<void>>(async () => {})
 let answerIdentity: (email: string) => Response | Promise<Response>
 
@@ -28,7 +29,7 @@ beforeEach(() => {
   answerIdentity = email => Response.json({ user: { email } })
   // The session cookie's value is the e-mail of the person that it signs in.
   network = createFakeSessions(request => answerIdentity(/session-token=([^;]+)/.exec(cookiesOf(request))?.[1] ?? ''))
-  followers = createAbsentControllers()
+  followers = { ...createAbsentControllers(), notifications: { forget() {} } }
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 

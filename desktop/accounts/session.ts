@@ -17,10 +17,10 @@ import type { SeedAccount } from './seeding.ts'
 import { activeAccount, sameAccount, type AccountsState } from './state.ts'
 
 /** What follows the accounts. */
-export type Followers = Pick<
-  AbsentControllers,
-  'artifacts' | 'portal' | 'meeting' | 'room' | 'notifications' | 'drive' | 'linkedFolder'
->
+export type Followers = Pick<AbsentControllers, 'artifacts' | 'portal' | 'meeting' | 'room' | 'drive' | 'linkedFolder'> & {
+  /** Closes the notifications of an account; without one, all of them. */
+  notifications: { forget(account?: SavedAccount): void }
+}
 
 export function createSessionKeeper(options: {
   folder: string

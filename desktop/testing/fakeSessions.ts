@@ -1,5 +1,6 @@
 /** Cookie jars without a network: each call goes to `serve`, with the jar's cookies, as the platform would send it. */
-import type { Cookie, PlatformNet, PlatformSession, PlatformSessions } from '../platform.ts'
+import { EventEmitter } from 'node:events'
+import type { Cookie, Emitter, PlatformNet, PlatformSession, PlatformSessions } from '../platform.ts'
 
 export type FakeSession = PlatformSession & { store: Map<string, Cookie> }
 
@@ -24,7 +25,7 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
 
   function partition(name: string): FakeSession {
     const store = new Map<string, Cookie>()
-    const jar: FakeSession = {
+    const jar: FakeSession = Object.assign(new EventEmitter(), {
       store,
       cookies: {
         get: async () => [...store.values()],
@@ -48,7 +49,11 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
       clearStorageData: async () => store.clear(),
       setPermissionRequestHandler() {},
       setPermissionCheckHandler() {},
-    }
+      availableSpellCheckerLanguages: [],
+      setSpellCheckerLanguages() {},
+      addWordToSpellCheckerDictionary: () => true,
+      downloadURL() {},
+    } satisfies Omit<FakeSession, keyof Emitter<never>>)
     partitions.set(name, jar)
     return jar
   }

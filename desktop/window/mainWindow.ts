@@ -5,7 +5,10 @@ import type { AbsentControllers } from '../absent.ts'
 import type { Logger } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
 import type { Platform, PlatformWindow, WebContents } from '../platform.ts'
-import { windowBackground } from './appearance.ts'
+import { windowBackground } from '../settings/appearance.ts'
+import { roundZoom, type PreferenceStore } from '../settings/preferences.ts'
+import type { Vault } from '../system/vault.ts'
+import { editContextMenu } from './contextMenu.ts'
 import { trustedRenderer } from './pageTrust.ts'
 import { MIN_BOUNDS, placeWindow, readWindowState, trackWindow } from './windowState.ts'
 
@@ -18,13 +21,20 @@ export function createMainWindow(options: {
   /** The folder that remembers the window's place. */
   profile: string
   devServer: string | null
-  controllers: Pick<AbsentControllers, 'artifacts' | 'deepLinks' | 'portal' | 'room' | 'tray' | 'vault'>
-  quitting: () => boolean
+  controllers: Pick<AbsentControllers, 'artifacts' | 'portal' | 'room'>
+  preferences: PreferenceStore
+  /** What waits for a page that listens. */
+  queues: readonly { detach(): void }[]
+  /** Whether closing the window only hides it. */
+  staysOpen: () => boolean
   openLink: (url: string) => void
+  lockVault: Vault['lock']
   logger: Logger
 }) {
-  const { platform, preload, icon, profile, devServer, controllers, quitting, openLink, logger } = options
-  const { artifacts, deepLinks, portal, room, tray, vault } = controllers
+  const { platform, preload, icon, profile, devServer, controllers, preferences, queues, logger } = options
+  const { staysOpen, openLink, lockVault } = options
+  const { artifacts, portal, room } = controllers
+  const stopDelivery = () => queues.forEach(queue => queue.detach())
   let window: PlatformWindow | null = null
   let started = false
 
@@ -54,6 +64,7 @@ export function createMainWindow(options: {
     trackWindow(opened, stateFile)
     watchWindow(opened)
     watchPage(opened.webContents)
+    keepZoom(opened)
     opened.loadURL(devServer ? `${devServer}/` : `${APP_ORIGIN}/index.html`).catch(error => {
       logger.log('error', `window: the page didn't load: ${messageOf(error)}`)
     })
@@ -63,17 +74,17 @@ export function createMainWindow(options: {
   function watchWindow(opened: PlatformWindow): void {
     opened.once('ready-to-show', () => opened.show())
     opened.on('close', event => {
-      if (quitting() || (platform.os !== 'darwin' && !tray.shown())) return
+      if (!staysOpen()) return
       event.preventDefault()
       opened.hide()
     })
     opened.on('hide', () => portal.close())
     opened.on('show', () => portal.resume())
-    opened.on('blur', () => vault.lock('blur'))
+    opened.on('blur', () => lockVault('blur'))
     opened.on('closed', () => {
       window = null
       void portal.end()
-      deepLinks.detach()
+      stopDelivery()
       artifacts.clearStaged()
     })
   }
@@ -93,18 +104,45 @@ export function createMainWindow(options: {
     contents.on('will-attach-webview', event => event.preventDefault())
     contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (!isMainFrame || isSameDocument) return
-      deepLinks.detach()
+      stopDelivery()
       portal.close()
       room.close()
+    })
+    contents.on('context-menu', (event, params) => {
+      if (event.defaultPrevented) return
+      const menu = editContextMenu(params, contents, platform.clipboard)
+      if (menu.length > 0) platform.Menu.buildFromTemplate(menu).popup()
     })
     contents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
       const complaint = { warning: 'warning', error: 'error', 2: 'warning', 3: 'error' }[level]
       if (complaint) logger.renderer(complaint, `renderer: ${message.slice(0, 2000)} (${sourceId}:${lineNumber})`)
     })
     contents.on('render-process-gone', (_event, { reason, exitCode }) => {
-      deepLinks.detach()
+      stopDelivery()
       logger.log('error', `renderer gone: ${reason} (${exitCode})`)
     })
+  }
+
+  /** Every page that loads gets the zoom of the one before, over restarts too. */
+  function keepZoom(opened: PlatformWindow): void {
+    const { webContents } = opened
+    let isSet = false
+    function remember() {
+      if (!isSet) return
+      const zoom = roundZoom(webContents.getZoomLevel())
+      if (zoom !== (preferences.current.zoom ?? 0)) preferences.save('zoom', zoom)
+    }
+    webContents.on('did-finish-load', () => {
+      webContents.setZoomLevel(preferences.current.zoom ?? 0)
+      isSet = true
+    })
+    webContents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (!isMainFrame || isSameDocument) return
+      remember()
+      isSet = false
+    })
+    opened.on('blur', remember)
+    opened.on('close', remember)
   }
 
   platform.nativeTheme.on('updated', () => {
@@ -129,6 +167,7 @@ export function createMainWindow(options: {
       window.show()
       window.focus()
     },
+    window: (): PlatformWindow | null => (window && !window.isDestroyed() ? window : null),
     owns: (contents: WebContents | null): boolean => contents !== null && contents === window?.webContents,
     send<E extends keyof BridgeEvents>(event: E, value: BridgeEvents[E]): void {
       if (window && !window.isDestroyed()) window.webContents.send(event, value)

@@ -21,6 +21,7 @@ export type AppOptions = {
   /** Ends all that `boot` began, even while it is still at it. */
   shutDown(): Promise<void>
   exit(code: number): void
+  unreadChanged(): void
 }
 
 /** The life of the app, with its events in the order of Electron's. */
@@ -28,6 +29,7 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
   readonly isPackaged: boolean
   readonly commandLine: { getSwitchValue(name: string): string }
   usesGraphicsHardware = true
+  unread = 0
   #options: AppOptions
   #name = 'zelto-chat'
   #userData: string | undefined
@@ -88,6 +90,19 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
   setAsDefaultProtocolClient(): boolean {
     return false
   }
+
+  setBadgeCount(count: number): boolean {
+    this.unread = count
+    this.#options.unreadChanged()
+    return true
+  }
+
+  getLoginItemSettings(): { openAtLogin: boolean } {
+    return { openAtLogin: false }
+  }
+
+  /** Packaged apps alone can be started with the desktop. */
+  setLoginItemSettings(): void {}
 
   /** Windows alone groups by it. */
   setAppUserModelId(): void {}

@@ -66,7 +66,7 @@ function isExecutable(file: string): boolean {
  * their start scripts have to be in place before a page is loaded.
  */
 export async function startEngine({ executable, profile, title, flags }: EngineOptions): Promise<Engine> {
-  const common = [...FLAGS, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), `--user-data-dir=${profile}`]
+  const common = [...ENGINE_FLAGS, `--user-data-dir=${profile}`]
   const markup = `<meta name="color-scheme" content="light dark"><title>${title}</title>`
   const blankAddress = (page: number) => `data:text/html,${encodeURIComponent(markup)}#${page}`
 
@@ -146,7 +146,9 @@ export async function startEngine({ executable, profile, title, flags }: EngineO
   }
 }
 
-const FLAGS = [
+export const ENGINE_FLAGS = [
+  // The engine refuses to run as root with one.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',

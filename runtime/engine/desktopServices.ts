@@ -1,14 +1,13 @@
 import { spawn } from 'node:child_process'
 import type { Engine } from './chromium.ts'
 
-/** Hands an address to the program that the person's desktop has for it. */
-export function openExternal(url: string): Promise<void> {
-  const { protocol, host } = new URL(url)
+/** Hands an address or a file to the program that the person's desktop has for it. */
+export function openWithDesktop(target: string): Promise<void> {
   return new Promise((resolve, reject) => {
-    const opener = spawn('xdg-open', [url], { detached: true, stdio: 'ignore' })
-    opener.once('error', () => reject(new Error(`Nothing here opens ${protocol} addresses. Install xdg-utils.`)))
+    const opener = spawn('xdg-open', [target], { detached: true, stdio: 'ignore' })
+    opener.once('error', () => reject(new Error('Nothing here opens addresses and files. Install xdg-utils.')))
     opener.once('spawn', () => {
-      console.log(`Handed an address to the system's browser: ${protocol}//${host}`)
+      console.log(`Handed to the desktop: ${target.replace(/[?#].*/s, '')}`)
       opener.unref()
       resolve()
     })

@@ -1,3 +1,7 @@
+import type { ContextMenuParams, NotificationOptions } from '../../desktop/platform.ts'
+import type { DrawnItem, MenuKey } from './menu.ts'
+import type { MenuView } from './menuView.ts'
+import type { NotificationEvent, NotificationView } from './notificationView.ts'
 import type { Wire } from './wire.ts'
 
 /** What a page's start script tells the desktop process. */
@@ -8,12 +12,25 @@ export type PageMessage =
   /** The page wants to go elsewhere; it stays where it is until it is sent there. */
   | { type: 'navigate'; url: string }
   | { type: 'colorScheme'; dark: boolean }
+  /** A right-click that the page has left to the desktop process. */
+  | { type: 'contextMenu'; params: Omit<ContextMenuParams, 'misspelledWord' | 'dictionarySuggestions'> }
+  /** The person chose an entry of a menu. */
+  | { type: 'menuItem'; id: number }
+  /** The person did something with a notification that the page shows. */
+  | { type: 'notification'; id: number; event: NotificationEvent; text: string }
 
 /** What it is told. */
 export type DesktopMessage =
   | { type: 'answer'; call: number; value: unknown }
   | { type: 'failure'; call: number; message: string }
   | { type: 'event'; channel: string; args: unknown[] }
+  /** The application menu. */
+  | { type: 'menuBar'; items: DrawnItem[]; keys: MenuKey[] }
+  /** A menu for the place of the last right-click. */
+  | { type: 'menu'; items: DrawnItem[] }
+  | { type: 'unread'; count: number }
+  | { type: 'notify'; id: number; options: NotificationOptions }
+  | { type: 'dismiss'; id: number }
 
 export type PageOptions = {
   /** The engine's binding to the desktop process: a global that the start script takes away. */
@@ -26,6 +43,9 @@ export type PageOptions = {
   admission: { origin: string; header: string; value: string } | null
 }
 
+/** What a desktop normally draws around its pages. */
+export type PageViews = { menus: MenuView; notifications: NotificationView }
+
 type Preload = (require: (name: string) => unknown, process: { platform: string }, module: object, exports: object) => void
 
 /**
@@ -33,7 +53,8 @@ type Preload = (require: (name: string) => unknown, process: { platform: string 
  * the app's schemes to what the engine knows, and leaves every way out of the page to the desktop process.
  * Pages run this function from its text, so it uses nothing outside itself.
  */
-export function installPage(options: PageOptions, wire: Wire, preload: Preload): void {
+export function installPage(options: PageOptions, wire: Wire, views: PageViews, preload: Preload): void {
+  const { menus, notifications } = views
   const globals = window as unknown as Record<string, unknown>
   const binding = globals[options.binding] as (text: string) => void
   delete globals[options.binding]
@@ -53,6 +74,14 @@ export function installPage(options: PageOptions, wire: Wire, preload: Preload):
       if (message.type === 'event') {
         for (const listener of listeners.get(message.channel) ?? []) listener({}, ...message.args)
         return
+      }
+      if (message.type === 'menuBar') return menus.setBar(message.items, message.keys)
+      if (message.type === 'menu') return menus.openHere(message.items, chooseMenuItem)
+      if (message.type === 'unread') return showUnread(message.count)
+      if (message.type === 'dismiss') return notifications.close(message.id)
+      if (message.type === 'notify') {
+        const { id, options: shown } = message
+        return notifications.show(id, shown, (event, text = '') => tell({ type: 'notification', id, event, text }))
       }
       const call = waiting.get(message.call)
       waiting.delete(message.call)
@@ -75,6 +104,26 @@ export function installPage(options: PageOptions, wire: Wire, preload: Preload):
         if (index >= 0) listeners.set(channel, known.toSpliced(index, 1))
       },
     }
+  }
+
+  const chooseMenuItem = (id: number) => tell({ type: 'menuItem', id })
+
+  /** Every desktop shows a window's title; few have a place for a badge. */
+  function showUnread(count: number) {
+    const title = document.title.replace(/^\(\d+\) /, '')
+    document.title = count > 0 ? `(${count}) ${title}` : title
+  }
+
+  function offerMenus() {
+    handleLast('keydown', event => {
+      if (!event.defaultPrevented && menus.press(event, chooseMenuItem)) event.preventDefault()
+    })
+    handleLast('contextmenu', event => {
+      if (event.defaultPrevented) return
+      event.preventDefault()
+      const params = menus.contextOf(event)
+      if (params) tell({ type: 'contextMenu', params })
+    })
   }
 
   function mapSchemes() {
@@ -158,7 +207,7 @@ export function installPage(options: PageOptions, wire: Wire, preload: Preload):
   }
 
   /** Calls `listener` after all of the page's own, which then don't see what it prevents. */
-  function handleLast<K extends 'click' | 'auxclick' | 'keydown'>(type: K, listener: (event: WindowEventMap[K]) => void) {
+  function handleLast<K extends 'click' | 'auxclick' | 'contextmenu' | 'keydown'>(type: K, listener: (event: WindowEventMap[K]) => void) {
     const moveToEnd = () => {
       removeEventListener(type, listener)
       addEventListener(type, listener)
@@ -176,6 +225,7 @@ export function installPage(options: PageOptions, wire: Wire, preload: Preload):
   }
 
   mapSchemes()
+  offerMenus()
   leaveWaysOutToTheDesktop()
   reportColorScheme()
 

@@ -1,14 +1,24 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { LINK_SCHEME } from '../../common/settings.ts'
 import type { Platform, PlatformIpc, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
-import { keyHash, type HostMap } from '../network/hosts.ts'
+import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
 import { createNet } from '../network/request.ts'
 import { createSessions, type NetworkSessions } from '../network/sessions.ts'
+import { busAddress, connectSessionBus, type SessionBus } from '../machine/sessionBus.ts'
 import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
-import { findEngine, startEngine, type Engine } from './chromium.ts'
-import { openExternal, showErrorBox } from './desktopServices.ts'
+import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.ts'
+import { createClipboard } from './clipboard.ts'
+import { openWithDesktop, showErrorBox } from './desktopServices.ts'
+import { elsewhere } from './elsewhere.ts'
+import { preventable } from './events.ts'
 import { loadHelper, type EngineHelper } from './helper.ts'
+import { nativeImage } from './images.ts'
+import { Menu, type Action } from './menu.ts'
+import { createNotificationClass, findNotificationService, type Presenter } from './notifications.ts'
+import { askWhereToSave } from './savePanel.ts'
 import { startSchemeServer, type SchemeHandler, type SchemeServer } from './schemeServer.ts'
+import { createSystemBrowser, type SystemBrowser } from './systemBrowser.ts'
 import { Theme } from './theme.ts'
 import { BrowserWindow, type WindowWorld } from './window.ts'
 
@@ -31,6 +41,10 @@ type Machine = {
   safeStorage: SecureStorage
   schemeServer: SchemeServer
   sessions: NetworkSessions
+  systemBrowser: SystemBrowser
+  /** The way to the person's desktop; null where there is none. */
+  bus: SessionBus | null
+  notificationService: Presenter | null
 }
 
 /** The desktop platform on an installed Chromium. */
@@ -42,16 +56,21 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
   const theme = new Theme(scheme => windows.forEach(window => window.webContents.showColorScheme(scheme)))
   let booting: Promise<Machine> | undefined
   let booted: Machine | undefined
+  let applicationMenu: Menu | null = null
+  /** Read now, because opening the keyring puts another one there for a while. */
+  const desktopBus = busAddress(process.env)
 
   const app = new App({
     ...world,
+    unreadChanged: () => windows.forEach(window => window.webContents.showFrame()),
     async boot() {
       booted = await (booting = boot())
     },
     async shutDown() {
       const machine = await booting?.catch(() => null)
-      await machine?.engine.close()
+      await Promise.all([machine?.engine.close(), machine?.systemBrowser.close()])
       machine?.schemeServer.close()
+      machine?.bus?.close()
     },
   })
 
@@ -66,7 +85,11 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       title: app.getName(),
       flags: [...networkFlags(schemeServer, world.hosts), ...runFlags(app)],
     })
-    const [engine, safeStorage] = await Promise.all([starting, world.openSecureStorage(profile)])
+    const [engine, safeStorage, bus] = await Promise.all([
+      starting,
+      world.openSecureStorage(profile),
+      desktopBus ? connectSessionBus(desktopBus) : null,
+    ])
     theme.systemChanged(engine.prefersDark)
     return {
       engine,
@@ -77,7 +100,21 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       }),
       safeStorage,
       schemeServer,
-      sessions: createSessions({ dir: app.getPath('sessionData'), secureStorage: safeStorage, hosts: world.hosts }),
+      sessions: createSessions({
+        dir: app.getPath('sessionData'),
+        secureStorage: safeStorage,
+        hosts: world.hosts,
+        downloads: () => app.getPath('downloads'),
+      }),
+      systemBrowser: createSystemBrowser({
+        executable,
+        profile: join(profile, 'Browser'),
+        flags: [...networkFlags(null, world.hosts), ...browserFlags(app)],
+        scheme: LINK_SCHEME,
+        openLink: url => app.emit('open-url', preventable({}), url),
+      }),
+      bus,
+      notificationService: bus && (await findNotificationService(bus)),
     }
   }
 
@@ -96,12 +133,37 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       workArea: () => engine.displays[0]!.workArea,
       setZoomFactor: helper.setZoomFactor,
       colorSchemeChanged: isDark => theme.systemChanged(isDark),
+      applicationMenu: () => applicationMenu,
+      unread: () => app.unread,
       async invoke(event, channel, args) {
         const handler = channels.get(channel)
         if (!handler) throw new Error(`No handler registered for '${channel}'`)
         return handler(event, ...args)
       },
     }
+  }
+
+  /** The window that the person is using, or used last. */
+  function currentWindow(): BrowserWindow {
+    const window = [...windows].find(one => one.hasFocus) ?? [...windows].at(-1)
+    if (!window) throw new Error('There is no window')
+    return window
+  }
+
+  function perform(action: Action): void {
+    if (action === 'quit') return app.quit()
+    currentWindow().perform(action)
+  }
+
+  async function openExternal(url: string): Promise<void> {
+    const { hostname } = new URL(url)
+    if (findLocalHosts(world.hosts, hostname)) await machine().systemBrowser.open(url)
+    else await openWithDesktop(url)
+  }
+
+  /** The page shows notifications on a desktop that doesn't. */
+  const pagePresenter: Presenter = {
+    show: async (options, heard) => currentWindow().webContents.notify(options, heard),
   }
 
   return {
@@ -146,18 +208,45 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       getAllDisplays: () => machine().engine.displays,
     },
     nativeTheme: theme,
-    dialog: { showErrorBox: (title, text) => showErrorBox(booted?.engine, title, text) },
-    shell: { openExternal },
+    dialog: {
+      showErrorBox: (title, text) => showErrorBox(booted?.engine, title, text),
+      showSaveDialog: (_window, options) => askWhereToSave(machine().engine, options),
+    },
+    shell: {
+      openExternal,
+      openPath: path =>
+        openWithDesktop(path).then(
+          () => '',
+          error => error.message,
+        ),
+      showItemInFolder: path => void openWithDesktop(dirname(path)).catch(error => console.log(error.message)),
+    },
+    Menu: {
+      buildFromTemplate: entries =>
+        new Menu(entries, { perform, popup: menu => currentWindow().webContents.openMenu(menu) }),
+      setApplicationMenu(menu) {
+        applicationMenu = menu as Menu | null
+        windows.forEach(window => window.webContents.showFrame())
+      },
+    },
+    createTray: () => null,
+    nativeImage,
+    Notification: createNotificationClass(() => machine().notificationService ?? pagePresenter),
+    clipboard: createClipboard(() => currentWindow().webContents),
+    ...elsewhere,
   }
 }
 
 type ChannelHandler = Parameters<PlatformIpc['handle']>[1]
 
 /** Leads the names of our schemes and of a local workspace to their ports, with exactly their certificates. */
-function networkFlags({ port, keyHash: ownKey }: SchemeServer, hosts: HostMap): string[] {
-  const rules = [`MAP *.internal:443 127.0.0.1:${port}`]
-  for (const host of hosts) rules.push(`MAP *${host.suffix}:443 127.0.0.1:${host.port}`)
-  const keys = [ownKey, ...hosts.map(({ certificate }) => keyHash(certificate))]
+function networkFlags(schemeServer: SchemeServer | null, hosts: HostMap): string[] {
+  const rules = hosts.map(host => `MAP *${host.suffix}:443 127.0.0.1:${host.port}`)
+  const keys = hosts.map(({ certificate }) => keyHash(certificate))
+  if (schemeServer) {
+    rules.push(`MAP *.internal:443 127.0.0.1:${schemeServer.port}`)
+    keys.push(schemeServer.keyHash)
+  }
   return [`--host-resolver-rules=${rules.join(',')}`, `--ignore-certificate-errors-spki-list=${keys.join(',')}`]
 }
 
@@ -167,4 +256,10 @@ function runFlags(app: App): string[] {
     ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
     ...(app.usesGraphicsHardware ? [] : ['--disable-gpu']),
   ]
+}
+
+/** A run that can be driven from outside lets its browser be driven too. */
+function browserFlags(app: App): string[] {
+  const isDriven = !app.isPackaged && app.commandLine.getSwitchValue('remote-debugging-port') !== ''
+  return [...ENGINE_FLAGS, ...(isDriven ? ['--remote-debugging-port=0'] : [])]
 }

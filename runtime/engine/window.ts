@@ -4,6 +4,7 @@ import type { ClosableWindow } from './app.ts'
 import type { BlankPage } from './chromium.ts'
 import { preventable } from './events.ts'
 import type { EngineWindow } from './helper.ts'
+import type { Action } from './menu.ts'
 import { PageContents, type PageWorld } from './webContents.ts'
 
 export type WindowWorld = PageWorld & {
@@ -118,6 +119,44 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
     this.#attempt(({ session }) =>
       session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } }),
     )
+  }
+
+  /** No desktop here keeps a window out of pictures of its screen. */
+  setContentProtection(): void {}
+
+  /** Only Windows has these. */
+  setOverlayIcon(): void {}
+
+  get hasFocus(): boolean {
+    return this.#hasFocus
+  }
+
+  /** Does what a standard entry of a menu says. */
+  perform(action: Action): void {
+    const { webContents: contents } = this
+    switch (action) {
+      case 'undo':
+      case 'redo':
+      case 'cut':
+      case 'copy':
+      case 'paste':
+      case 'selectAll':
+        return contents.edit(action)
+      case 'reload':
+        return contents.reload()
+      case 'resetZoom':
+        return contents.setZoomLevel(0)
+      case 'zoomIn':
+        return contents.setZoomLevel(contents.getZoomLevel() + 0.5)
+      case 'zoomOut':
+        return contents.setZoomLevel(contents.getZoomLevel() - 0.5)
+      case 'fullScreen':
+        return this.#setBounds({ windowState: this.isFullScreen() ? 'normal' : 'fullscreen' })
+      case 'minimize':
+        return this.#setBounds({ windowState: 'minimized' })
+      case 'close':
+        return this.close()
+    }
   }
 
   /** Takes note of what the person did to the window `changed`, which may be another one. */

@@ -1,8 +1,9 @@
+import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
-import { pipeline, type Readable, type Transform } from 'node:stream'
-import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
-import type { PlatformSession, PlatformSessions, SecureStorage } from '../../desktop/platform.ts'
+import type { DownloadItem, PlatformSession, PlatformSessions, SecureStorage, SessionEvents } from '../../desktop/platform.ts'
 import { createCookieJar, type SessionJar } from './cookieJar.ts'
+import { startDownload } from './downloads.ts'
+import { decoded, follow } from './follow.ts'
 import type { HostMap } from './hosts.ts'
 import { toWebStream } from './streams.ts'
 import { createTransport, type Answer, type Outgoing, type Send } from './transport.ts'
@@ -27,16 +28,18 @@ export type SessionsOptions = {
   dir: string
   secureStorage: SecureStorage
   hosts: HostMap
+  /** The folder for downloads that nobody claims. */
+  downloads?: () => string
 }
 
-export function createSessions({ dir, secureStorage, hosts }: SessionsOptions): NetworkSessions {
+export function createSessions({ dir, secureStorage, hosts, downloads = () => dir }: SessionsOptions): NetworkSessions {
   const send = createTransport(hosts)
   const open = new Map<string, NetworkSession>()
 
   function session(partition: string, file: string | null): NetworkSession {
     const existing = open.get(partition)
     if (existing) return existing
-    const created = createSession(createCookieJar(file, secureStorage), send)
+    const created = createSession(createCookieJar(file, secureStorage), send, downloads)
     open.set(partition, created)
     return created
   }
@@ -50,38 +53,36 @@ export function createSessions({ dir, secureStorage, hosts }: SessionsOptions): 
   }
 }
 
-function createSession(cookies: SessionJar, send: Send): NetworkSession {
+function createSession(cookies: SessionJar, send: Send, downloads: () => string): NetworkSession {
+  const events = new EventEmitter<SessionEvents>()
   const permissions: { request: PermissionRequestHandler; check: PermissionCheckHandler } = { request: null, check: null }
-  return {
+  return Object.assign(events, {
     cookies,
     permissions,
-    fetch: (url, init) => fetchWith(send, cookies, url, init),
+    fetch: (url: string, init?: RequestInit) => fetchWith(send, cookies, url, init),
     async clearStorageData() {
       cookies.clear()
     },
-    setPermissionRequestHandler(handler) {
+    setPermissionRequestHandler(handler: PermissionRequestHandler) {
       permissions.request = handler
     },
-    setPermissionCheckHandler(handler) {
+    setPermissionCheckHandler(handler: PermissionCheckHandler) {
       permissions.check = handler
     },
-  }
+    // The engine checks spelling with what it brings along, and takes no orders about it.
+    availableSpellCheckerLanguages: [],
+    setSpellCheckerLanguages() {},
+    addWordToSpellCheckerDictionary: () => false,
+    downloadURL(url: string) {
+      const announce = (item: DownloadItem) => void events.emit('will-download', {}, item)
+      void startDownload(url, { send, jar: cookies, folder: downloads, announce })
+    },
+  })
 }
 
-const MOST_REDIRECTS = 20
-
 async function fetchWith(send: Send, cookies: SessionJar, url: string, init: RequestInit = {}): Promise<Response> {
-  let outgoing: Outgoing | null = await readInit(url, init)
-  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-    const answer = await send(outgoing, cookies)
-    if (!answer.redirect) return toResponse(answer, outgoing.method)
-    void answer.body.dump()
-    if (init.redirect === 'manual') throw new Error('Redirect was cancelled')
-    if (init.redirect === 'error') throw new Error('Redirected, which the caller ruled out')
-    if (answer.redirect.body instanceof ReadableStream) throw new Error('A streamed body cannot be sent again')
-    outgoing = answer.redirect
-  }
-  throw new Error(`More than ${MOST_REDIRECTS} redirects`)
+  const { answer, method } = await follow(send, cookies, await readInit(url, init), init.redirect)
+  return toResponse(answer, method)
 }
 
 async function readInit(url: string, { method = 'GET', headers, body = null, signal }: RequestInit): Promise<Outgoing> {
@@ -98,20 +99,4 @@ function toResponse(answer: Answer, method: string): Response {
   const empty = method === 'HEAD' || [204, 205, 304].includes(status)
   if (empty) void answer.body.dump()
   return new Response(empty ? null : toWebStream(decoded(answer)), { status, statusText, headers })
-}
-
-const DECODERS: Record<string, () => Transform> = {
-  gzip: createGunzip,
-  'x-gzip': createGunzip,
-  deflate: createInflate,
-  br: createBrotliDecompress,
-}
-
-function decoded({ headers, body }: Answer): Readable {
-  const encodings = headers.flatMap(([name, value]) => (name === 'content-encoding' ? value.toLowerCase().split(',') : []))
-  return encodings.reduceRight((stream: Readable, encoding) => {
-    const decoder = DECODERS[encoding.trim()]?.()
-    // A failure reaches the reader through the last stream.
-    return decoder ? pipeline(stream, decoder, () => {}) : stream
-  }, body)
 }

@@ -1,0 +1,161 @@
+/**
+ * A desktop platform that writes down what is asked of it and lets tests do what a person or the system would. It takes
+ * the operating system's name, so that every system's branches run on any machine.
+ */
+import { EventEmitter } from 'node:events'
+import type { MenuEntry, NotificationOptions, Platform } from '../platform.ts'
+import { createFakeSessions } from './fakeSessions.ts'
+import { createFakeStorage } from './fakeStorage.ts'
+
+export type FakePlatform = ReturnType<typeof createFakePlatform>
+
+export function createFakePlatform({
+  os = 'linux' as NodeJS.Platform,
+  isPackaged = false,
+  lock = true,
+  /** The profile folder. */
+  userData = '/profile',
+  serve = (_request: Request): Response | Promise<Response> => new Response(),
+} = {}) {
+  const did: string[] = []
+  const record = (what: string) => void did.push(what)
+  const windows: FakeWindow[] = []
+  const notifications: FakeNotification[] = []
+  const menus: { application: MenuEntry[]; context: MenuEntry[] } = { application: [], context: [] }
+  /** What the system has and says; tests change it. */
+  const system = { clipboard: '', opensAtLogin: false, hasTouchID: true, isPerson: true, takenKeys: [] as string[] }
+  let becomeReady = () => {}
+  const ready = new Promise<void>(resolve => (becomeReady = resolve))
+  const { sessions, net } = createFakeSessions(serve)
+
+  const app = Object.assign(new EventEmitter(), {
+    isPackaged,
+    commandLine: { getSwitchValue: () => userData },
+    getVersion: () => '1.0.0',
+    getPath: (name: string) => (name === 'userData' ? userData : `/${name}`),
+    setPath() {},
+    setName() {},
+    setAboutPanelOptions() {},
+    setAppUserModelId() {},
+    setAsDefaultProtocolClient: () => record('take links'),
+    requestSingleInstanceLock: () => lock,
+    whenReady: () => ready,
+    quit: () => record('quit'),
+    exit: (code: number) => record(`exit ${code}`),
+    setBadgeCount: (count: number) => record(`badge ${count}`),
+    dock: { setBadge: (text: string) => record(`dock "${text}"`) },
+    getLoginItemSettings: () => ({ openAtLogin: system.opensAtLogin }),
+    setLoginItemSettings: () => record('ask for login item'),
+  })
+
+  class FakeWindow extends EventEmitter {
+    zoom = 0
+    webContents = Object.assign(new EventEmitter(), {
+      session: sessions.defaultSession,
+      mainFrame: { url: 'zelto://app/index.html' },
+      getURL: () => 'zelto://app/index.html',
+      setWindowOpenHandler() {},
+      getZoomLevel: () => this.zoom,
+      setZoomLevel: (level: number) => void (this.zoom = level),
+      send: (channel: string, ...args: unknown[]) => record(`send ${channel} ${JSON.stringify(args[0])}`),
+    })
+    constructor() {
+      super()
+      windows.push(this)
+    }
+    loadURL = async (url: string) => record(`load ${url}`)
+    show = () => record('show')
+    focus = () => record('focus')
+    hide = () => record('hide')
+    isDestroyed = () => false
+    isMinimized = () => false
+    isFullScreen = () => true
+    setContentProtection = (on: boolean) => record(`protect ${on}`)
+    setOverlayIcon = (image: unknown, text: string) => record(`overlay ${image ? 'picture' : 'none'} "${text}"`)
+  }
+
+  class FakeNotification extends EventEmitter {
+    static isSupported = () => true
+    options: NotificationOptions
+    constructor(options: NotificationOptions) {
+      super()
+      this.options = options
+      notifications.push(this)
+    }
+    show = () => record(`notify ${this.options.id}`)
+    close = () => record(`close ${this.options.id}`)
+  }
+
+  function buildMenu(entries: MenuEntry[]) {
+    const all = (items: MenuEntry[]): MenuEntry[] => items.flatMap(item => [item, ...all(item.submenu ?? [])])
+    return {
+      entries,
+      getMenuItemById: (id: string) => all(entries).find(entry => entry.id === id) ?? null,
+      popup: () => void (menus.context = entries),
+    }
+  }
+
+  const image = (path: string) => ({ path, isEmpty: () => false, resize: () => image(path), setTemplateImage() {} })
+  const area = { workArea: { x: 0, y: 0, width: 1000, height: 800 } }
+  const platform = {
+    os,
+    versions: { runtime: 'R 1', engine: 'E 1', script: 'S 1' },
+    app,
+    Window: FakeWindow,
+    session: sessions,
+    net,
+    protocol: {
+      registerSchemesAsPrivileged: () => record('declare schemes'),
+      handle: (scheme: string) => record(`serve ${scheme}`),
+    },
+    ipcMain: { handle() {} },
+    safeStorage: createFakeStorage(),
+    screen: { getPrimaryDisplay: () => area, getAllDisplays: () => [area] },
+    nativeTheme: Object.assign(new EventEmitter(), { themeSource: 'system', shouldUseDarkColors: false }),
+    dialog: { showErrorBox() {}, showSaveDialog: async () => ({ canceled: true, filePath: '' }) },
+    shell: {
+      openExternal: async (url: string) => record(`open ${url}`),
+      openPath: async () => '',
+      showItemInFolder: (path: string) => record(`reveal ${path}`),
+    },
+    Menu: {
+      buildFromTemplate: buildMenu,
+      setApplicationMenu: (menu: ReturnType<typeof buildMenu>) => void (menus.application = menu.entries),
+    },
+    createTray: () =>
+      Object.assign(new EventEmitter(), {
+        setToolTip: (text: string) => record(`tray "${text}"`),
+        setTitle() {},
+        setContextMenu() {},
+        popUpContextMenu() {},
+        setIgnoreDoubleClickEvents() {},
+        destroy: () => record('remove tray'),
+      }),
+    nativeImage: { createFromPath: image, createFromBuffer: () => image('') },
+    Notification: FakeNotification,
+    clipboard: {
+      readText: () => system.clipboard,
+      writeText: (text: string) => void (system.clipboard = text),
+      writeImage() {},
+      clear: () => void (system.clipboard = ''),
+    },
+    powerMonitor: new EventEmitter(),
+    globalShortcut: {
+      register: (key: string) => !system.takenKeys.includes(key),
+      unregisterAll: () => record('give keys back'),
+    },
+    ShareMenu: class {
+      popup: () => void
+      constructor({ urls }: { urls: string[] }) {
+        this.popup = () => record(`share ${urls.join()}`)
+      }
+    },
+    systemPreferences: {
+      canPromptTouchID: () => system.hasTouchID,
+      promptTouchID: async () => {
+        if (!system.isPerson) throw new Error('cancelled')
+      },
+    },
+  }
+  return { platform: platform as unknown as Platform, app, did, windows, notifications, menus, system, becomeReady }
+}

@@ -1,0 +1,111 @@
+/** The application menu. It only names commands; what they mean for the open account, the page decides. */
+import type { Appearance } from '../../common/records.ts'
+import type { MenuEntry } from '../platform.ts'
+import { appearanceMenu } from '../settings/appearance.ts'
+
+/** The screenshot keys of macOS, which work while another program is in front, when none has them. */
+export const SCREENSHOT_SHORTCUT = 'CommandOrControl+Shift+2'
+export const SCREENSHOT_CLIPBOARD_SHORTCUT = 'Control+Command+Shift+2'
+
+export type AppMenuWorld = {
+  os: NodeJS.Platform
+  appearance: Appearance | undefined
+  setAppearance: (appearance: Appearance) => void
+  /** `enabled` is false in development runs, which would register the bare runtime. */
+  login: { enabled: boolean; checked: boolean; toggle: () => void }
+  menuBar: { checked: boolean; toggle: () => void }
+  /** Whether the system already brings us these keys. */
+  globalKeys: { screenshot: boolean; clipboard: boolean }
+  /** Menus of parts that may not be there. */
+  updates: MenuEntry | null
+  drive: MenuEntry | null
+  command: (word: string) => void
+  copyScreenshot: () => void
+  copyDiagnostics: () => void
+  showLogFolder: () => void
+}
+
+export function appMenu(world: AppMenuWorld): MenuEntry[] {
+  const { os, command, globalKeys, updates, drive } = world
+  const isMac = os === 'darwin'
+  return [
+    { label: 'Zelto Chat', submenu: isMac ? macItems(world) : [...settingsItems(world), separator, { role: 'quit' }] },
+    ...(updates ? [{ label: 'Oppdateringer', submenu: [updates] }] : []),
+    { role: 'editMenu' },
+    {
+      label: 'Samtale',
+      submenu: [
+        { label: 'Søk', accelerator: 'CmdOrCtrl+K', click: () => command('search') },
+        { label: 'Ny melding', accelerator: 'CmdOrCtrl+N', click: () => command('new') },
+        ...(isMac
+          ? [
+              {
+                label: 'Skjermbilde',
+                accelerator: SCREENSHOT_SHORTCUT,
+                registerAccelerator: !globalKeys.screenshot,
+                click: () => command('screenshot'),
+              },
+              {
+                label: 'Skjermbilde til utklippstavlen',
+                accelerator: SCREENSHOT_CLIPBOARD_SHORTCUT,
+                registerAccelerator: !globalKeys.clipboard,
+                click: world.copyScreenshot,
+              },
+            ]
+          : []),
+        separator,
+        { label: 'Snakk med Nuvra', accelerator: 'Alt+CmdOrCtrl+N', click: () => command('voice') },
+      ],
+    },
+    ...(drive ? [drive] : []),
+    { role: 'viewMenu' },
+    { role: 'windowMenu' },
+    {
+      role: 'help',
+      label: 'Hjelp',
+      submenu: [
+        { id: 'diagnostics', label: 'Kopier diagnose', click: world.copyDiagnostics },
+        { id: 'logs', label: 'Vis loggmappe', click: world.showLogFolder },
+      ],
+    },
+  ]
+}
+
+const separator: MenuEntry = { type: 'separator' }
+
+function settingsItems({ os, login, menuBar, appearance, setAppearance }: AppMenuWorld): MenuEntry[] {
+  const { enabled, checked, toggle } = login
+  return [
+    ...(os === 'linux'
+      ? []
+      : [{ id: 'login', label: 'Start ved innlogging', type: 'checkbox' as const, enabled, checked, click: toggle }]),
+    ...(os === 'darwin'
+      ? [
+          {
+            id: 'menubar',
+            label: 'Vis i menylinjen',
+            type: 'checkbox' as const,
+            checked: menuBar.checked,
+            click: menuBar.toggle,
+          },
+        ]
+      : []),
+    appearanceMenu(appearance, setAppearance),
+  ]
+}
+
+function macItems(world: AppMenuWorld): MenuEntry[] {
+  return [
+    { role: 'about' },
+    separator,
+    ...settingsItems(world),
+    separator,
+    { role: 'services' },
+    separator,
+    { role: 'hide' },
+    { role: 'hideOthers' },
+    { role: 'unhide' },
+    separator,
+    { role: 'quit' },
+  ]
+}

@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { Message, sessionBus, type MessageBus } from '@jellybrick/dbus-next'
+
+/** One signal of a service, as its listeners hear it. */
+type Signal = { path: string; member: string; body: unknown[] }
+
+/** A service on the desktop's session bus. */
+export interface DesktopService {
+  call<Result extends unknown[]>(member: string, signature: string, ...args: unknown[]): Promise<Result>
+  onSignal(listener: (signal: Signal) => void): void
+}
+
+/** The way to the programs of the person's desktop. */
+export interface SessionBus {
+  readonly bus: MessageBus
+  /** Null when nothing on this desktop offers it. */
+  find(name: string, path: string, face?: string): Promise<DesktopService | null>
+  close(): void
+}
+
+/** The address of the session bus; null on a machine without a desktop. */
+export function busAddress(environment: NodeJS.ProcessEnv): string | null {
+  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: folder } = environment
+  if (address) return address
+  const usual = folder && join(folder, 'bus')
+  return usual && existsSync(usual) ? `unix:path=${usual}` : null
+}
+
+/** Null when nobody answers there. */
+export async function connectSessionBus(address: string): Promise<SessionBus | null> {
+  const bus = sessionBus({ busAddress: address })
+  const connected = await new Promise<boolean>(resolve => {
+    bus.once('connect', () => resolve(true))
+    // Later failures end the calls that they concern.
+    ;(bus as unknown as NodeJS.EventEmitter).on('error', () => resolve(false))
+  })
+  if (!connected) return null
+
+  async function call(destination: string, path: string, face: string, member: string, signature = '', body: unknown[] = []) {
+    const answer = await bus.call(new Message({ destination, path, interface: face, member, signature, body }))
+    return answer?.body ?? []
+  }
+  const callBus = (member: string, signature = '', ...body: unknown[]) =>
+    call('org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus', member, signature, body)
+
+  return {
+    bus,
+    async find(name, path, face = name) {
+      const lists = await Promise.all([callBus('ListNames'), callBus('ListActivatableNames')])
+      if (!lists.flat(2).includes(name)) return null
+      return {
+        call: async <Result extends unknown[]>(member: string, signature: string, ...args: unknown[]) =>
+          (await call(name, path, face, member, signature, args)) as Result,
+        onSignal(listener) {
+          callBus('AddMatch', 's', `type='signal',interface='${face}',path='${path}'`).catch(() => {})
+          bus.on('message', message => {
+            if (message.interface === face && message.path === path && message.type === SIGNAL) listener(message)
+          })
+        },
+      }
+    },
+    close: () => bus.disconnect(),
+  }
+}
+
+const SIGNAL = 4

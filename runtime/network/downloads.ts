@@ -1,0 +1,77 @@
+import { EventEmitter } from 'node:events'
+import { createWriteStream } from 'node:fs'
+import { rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import type { DownloadItem } from '../../desktop/platform.ts'
+import type { SessionJar } from './cookieJar.ts'
+import { decoded, follow } from './follow.ts'
+import type { Answer, Send } from './transport.ts'
+
+type DownloadEvents = { done: [event: unknown, state: 'completed' | 'cancelled' | 'interrupted'] }
+
+class Download extends EventEmitter<DownloadEvents> implements DownloadItem {
+  savePath: string | undefined
+  #chain: string[]
+  #name: string
+
+  constructor(chain: string[], name: string) {
+    super()
+    this.#chain = chain
+    this.#name = name
+  }
+
+  getURL = () => this.#chain.at(-1)!
+  getURLChain = () => this.#chain
+  getFilename = () => this.#name
+  setSavePath = (path: string) => void (this.savePath = path)
+}
+
+/**
+ * Fetches `url` into the file that a listener names while `announce` runs; else into `folder`. The file appears under
+ * its name when it is whole.
+ */
+export async function startDownload(
+  url: string,
+  world: { send: Send; jar: SessionJar; folder: () => string; announce: (item: DownloadItem) => void },
+): Promise<void> {
+  const { send, jar, folder, announce } = world
+  let answer: Answer | null = null
+  let chain = [url]
+  try {
+    ;({ answer, chain } = await follow(send, jar, { url, method: 'GET', headers: new Headers(), body: null }))
+  } catch (error) {
+    console.error(`A download did not begin: ${(error as Error).message}`)
+  }
+  const item = new Download(chain, answer ? fileName(answer, chain.at(-1)!) : '')
+  announce(item)
+  const path = item.savePath ?? join(folder(), item.getFilename())
+  try {
+    if (!answer || answer.status >= 400) throw new Error(`The server answered ${answer?.status ?? 'nothing'}`)
+    await pipeline(decoded(answer), createWriteStream(`${path}.part`))
+    await rename(`${path}.part`, path)
+    item.emit('done', {}, 'completed')
+  } catch (error) {
+    void answer?.body.dump().catch(() => {})
+    await rm(`${path}.part`, { force: true }).catch(() => {})
+    console.error(`A download failed: ${(error as Error).message}`)
+    item.emit('done', {}, 'interrupted')
+  }
+}
+
+/** What the server calls the file, else what its address does. It never names a folder. */
+export function fileName({ headers }: Pick<Answer, 'headers'>, url: string): string {
+  const disposition = headers.find(([name]) => name === 'content-disposition')?.[1] ?? ''
+  const encoded = /filename\*=UTF-8''([^;]+)/i.exec(disposition)?.[1]
+  const plain = /filename="?([^";]+)/i.exec(disposition)?.[1]
+  const name = encoded ? decode(encoded) : (plain ?? decode(basename(new URL(url).pathname)))
+  return basename(name.replaceAll('\\', '/')) || 'download'
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
