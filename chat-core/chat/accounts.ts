@@ -64,9 +64,9 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
 
   async function fill(): Promise<void> {
     const isCurrent = sameAccount(get)
-    const isOutboxLoaded = outbox.load()
+    const areTextsLoaded = Promise.all([outbox.load(), drafts.load()])
     await lists.fillFromSnapshot()
-    await isOutboxLoaded
+    await areTextsLoaded
     if (!isCurrent()) return
     await lists.actions.refreshCompanies()
     if (!isCurrent()) return

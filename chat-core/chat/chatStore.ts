@@ -45,7 +45,7 @@ export function createChatStore(world: ChatWorld = {}): ChatStore {
       ...events.actions,
       ...accounts.actions,
       attach(storage) {
-        stopFollowingKeys ??= followKeys(set, core, outbox)
+        stopFollowingKeys ??= followKeys(set, core, { drafts, outbox })
         return accounts.actions.attach(storage)
       },
       close() {

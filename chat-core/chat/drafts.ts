@@ -2,55 +2,96 @@ import { createStore } from 'zustand/vanilla'
 import { putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
+import type { KeptDraft } from '../storage/chatCache.ts'
 import { changeRow, findRow } from './rows.ts'
 import type { DraftActions, DraftStore } from './state.ts'
 import { sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const SAVE_PAUSE_MS = 800
 
-/** Texts that are being written. Until the server has confirmed one, no answer of the server may take its place. */
-export function createDrafts(set: SetChat, get: GetChat, { clock }: ChatCore) {
+/**
+ * Texts that are being written. Until the server has confirmed one, no answer of the server may take its place, and the
+ * page's database has it for the next start. Those of secure conversations stay there, sealed.
+ */
+export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatCore) {
   const store: DraftStore = createStore(() => ({ texts: {} }))
   /** Written here and not confirmed yet; the value is the timer of the next save. */
   const unsaved = new Map<ConversationRef, unknown>()
   const savedAt = new Map<ConversationRef, number>()
+  /** What the database has been asked for, and what this device's keys can't open yet. Null: no answer so far. */
+  let locked: KeptDraft[] | null = null
 
+  const textOf = (ref: ConversationRef) => store.getState().texts[ref] ?? ''
   const setText = (ref: ConversationRef, text: string) => {
     if (store.getState().texts[ref] !== text) store.setState(({ texts }) => ({ texts: { ...texts, [ref]: text } }))
+  }
+  function saveLater(ref: ConversationRef): void {
+    clock.clearTimeout(unsaved.get(ref))
+    unsaved.set(ref, clock.setTimeout(() => void save(ref), SAVE_PAUSE_MS))
   }
 
   /** The list shows the draft of the row. */
   function showOnRow(ref: ConversationRef | null): void {
     if (!ref || !unsaved.has(ref)) return
-    const text = store.getState().texts[ref]?.trim() ?? ''
+    const text = textOf(ref).trim()
     if ((findRow(get().conversations, ref)?.draft?.text ?? '') === text) return
     set(state => ({ conversations: changeRow(state.conversations, ref, () => ({ draft: text ? { text } : null })) }))
   }
 
   async function save(ref: ConversationRef): Promise<void> {
     showOnRow(ref)
+    keep()
     const { client, conversations } = get()
     const row = findRow(conversations, ref)
     // A partial row doesn't tell whether the server may see the text.
     if (!row || row.partial || isSecureConversation(row)) return
-    const text = store.getState().texts[ref] ?? ''
+    const text = textOf(ref)
     const isCurrent = sameAccount(get)
     try {
       await putDraft(client, ref, text.trim())
     } catch {
-      // The text stays here and goes along with the next change.
+      // The text stays here, and goes along with the next change or at the next start.
       return
     }
-    if (!isCurrent() || store.getState().texts[ref] !== text) return
+    if (!isCurrent() || textOf(ref) !== text) return
     unsaved.delete(ref)
     savedAt.set(ref, clock.now())
+    keep()
+  }
+
+  /** Writes down what only this page has. */
+  function keep(): void {
+    // Before the answer, this would overwrite what the last run left behind.
+    if (!locked) return
+    const { conversations, session } = get()
+    const drafts = [...unsaved.keys()].map((conversationId): KeptDraft => {
+      const row = findRow(conversations, conversationId)
+      // Until the full row is here, the conversation may be a secure one.
+      return { conversationId, body: textOf(conversationId), secure: !row || row.partial || isSecureConversation(row) }
+    })
+    const older = locked.filter(draft => !unsaved.has(draft.conversationId))
+    void cache.saveDrafts(session, [...older, ...drafts])
+  }
+
+  function takeKept(drafts: readonly KeptDraft[]): void {
+    locked = []
+    for (const draft of drafts) {
+      const { body, conversationId: ref, sealed } = draft
+      // What has been written since is newer.
+      if (unsaved.has(ref)) continue
+      if (sealed && !body) {
+        locked.push(draft)
+      } else {
+        setText(ref, body)
+        saveLater(ref)
+      }
+    }
   }
 
   const actions: DraftActions = {
     saveDraft(ref, text) {
       setText(ref, text)
-      clock.clearTimeout(unsaved.get(ref))
-      unsaved.set(ref, clock.setTimeout(() => void save(ref), SAVE_PAUSE_MS))
+      saveLater(ref)
       // After a send nothing may claim that there is still a draft.
       if (!text.trim()) showOnRow(ref)
     },
@@ -58,6 +99,7 @@ export function createDrafts(set: SetChat, get: GetChat, { clock }: ChatCore) {
       showOnRow(ref)
       clock.clearTimeout(unsaved.get(ref))
       unsaved.delete(ref)
+      keep()
     },
   }
 
@@ -78,11 +120,26 @@ export function createDrafts(set: SetChat, get: GetChat, { clock }: ChatCore) {
       return isOurs ? { ...answer, draft: findRow(get().conversations, ref)?.draft ?? null } : answer
     },
 
-    /** Another account opens: what isn't saved yet must not reach it. */
+    /** Takes back what the server didn't get the last time this account was open. */
+    async load(): Promise<void> {
+      const isCurrent = sameAccount(get)
+      const drafts = await cache.loadDrafts(get().session)
+      if (isCurrent()) takeKept(drafts)
+    },
+
+    /** The device's keys have changed. */
+    unlock(): void {
+      if (locked?.length) takeKept(cache.openSealed(get().session, locked))
+      keep()
+    },
+
+    /** Another account opens: nothing of this one may reach it. */
     reset(): void {
+      keep()
       for (const timer of unsaved.values()) clock.clearTimeout(timer)
       unsaved.clear()
       savedAt.clear()
+      locked = null
       store.setState({ texts: {} })
     },
   }

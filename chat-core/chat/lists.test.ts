@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { Conversation } from '../api/types.ts'
+import { withoutKeys, type SecureEngine } from '../secure/engine.ts'
+import { createChatCache } from '../storage/chatCache.ts'
 import type { ChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
-import { createWire, directWith, INGRID, JONAS } from './testing/client.ts'
+import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
 import { eventually, withWorkspace } from './testing/office.ts'
 
@@ -123,4 +125,44 @@ test('a draft of a secure conversation stays here, and none reaches another acco
   await ingrid.getState().adoptSession({ ...ingrid.getState().session!, me: JONAS })
   await new Promise(resolve => setTimeout(resolve, 20))
   expect(wire.count(DRAFT)).toBe(0)
+})
+
+test('drafts that the server never got survive another account and a restart', async () => {
+  let hasKeys = true
+  const keyListeners: (() => void)[] = []
+  const secure: SecureEngine = {
+    forAccount: () => (hasKeys ? { ...withoutKeys, sealUnsent: btoa, openUnsent: atob } : withoutKeys),
+    onKeysChanged: listener => (keyListeners.push(listener), () => {}),
+  }
+  const cache = createChatCache(memoryDatabase(), { secure })
+  const wire = createWire(office.workspace, INGRID)
+  const fetch: typeof wire.fetch = async (url, init) =>
+    url.includes('/draft') ? Response.json({}, { status: 503 }) : wire.fetch(url, init)
+  const first = await office.signIn(INGRID, { cache, secure, fetch })
+  const open = directWith(first, JONAS)
+  const secret = first.getState().conversations.find(row => row.mode === 'secure')!.conversation_id
+  const texts = (chat: ChatStore) => {
+    const { texts } = chat.getState().drafts.getState()
+    return [texts[open], texts[secret]]
+  }
+  first.getState().saveDraft(open, 'Hei, jeg tenkte at')
+  first.getState().saveDraft(secret, 'Om lønn')
+
+  await first.getState().adoptSession(sessionOf(JONAS))
+  expect(texts(first)).toEqual([undefined, undefined])
+  await first.getState().switchAccount(0)
+  expect(texts(first)).toEqual(['Hei, jeg tenkte at', 'Om lønn'])
+  first.getState().close()
+
+  hasKeys = false
+  const second = await office.signIn(INGRID, { cache, secure, clock: fastClock() })
+  expect(texts(second)).toEqual(['Hei, jeg tenkte at', undefined])
+  hasKeys = true
+  for (const listener of keyListeners) listener()
+  expect(texts(second)).toEqual(['Hei, jeg tenkte at', 'Om lønn'])
+  await eventually(async () => {
+    await second.getState().refreshConversations()
+    expect(findRow(second.getState().conversations, open)?.draft?.text).toBe('Hei, jeg tenkte at')
+    expect(await cache.loadDrafts(sessionOf(INGRID))).toMatchObject([{ conversationId: secret }])
+  })
 })

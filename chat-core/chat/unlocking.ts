@@ -1,3 +1,4 @@
+import type { Drafts } from './drafts.ts'
 import type { Outbox } from './outbox.ts'
 import { withSecurePreviews, type ChatCore, type SetChat } from './world.ts'
 
@@ -5,7 +6,7 @@ import { withSecurePreviews, type ChatCore, type SetChat } from './world.ts'
  * Reads everything again when the device's keys come, go or change: messages, previews and unsent texts that were
  * locked may open now. Answers how to stop.
  */
-export function followKeys(set: SetChat, core: ChatCore, outbox: Outbox): () => void {
+export function followKeys(set: SetChat, core: ChatCore, { drafts, outbox }: { drafts: Drafts; outbox: Outbox }) {
   return core.secure.onKeysChanged(() => {
     const keys = core.keys()
     set(({ session, pending, conversations, thread }) => {
@@ -17,6 +18,7 @@ export function followKeys(set: SetChat, core: ChatCore, outbox: Outbox): () => 
       }
     })
     // Also without a change here: the stored texts are sealed anew under the new keys.
+    drafts.unlock()
     outbox.save()
     void outbox.actions.flushOutbox()
   })

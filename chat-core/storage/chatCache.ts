@@ -4,6 +4,18 @@ import { redactSecureConversation, stripSecureMessage } from '../secure/conversa
 import { noSecureEngine, type SecureEngine } from '../secure/engine.ts'
 import { NamespacedStore, type KeyValueStorage } from './namespacedStore.ts'
 
+/** A text of a person that may have to wait here. */
+type OwnText = {
+  body: string
+  /** It is for a secure conversation. */
+  secure?: boolean
+  /** The text as the database has it. `body` is '' until it could be opened. */
+  sealed?: string
+}
+
+/** What somebody has written and not sent, as long as the server doesn't have it. */
+export type KeptDraft = OwnText & { conversationId: ConversationRef }
+
 /** What the chat draws at once after a start, before the server has answered. */
 export type ChatSnapshot = {
   companies: Company[]
@@ -14,7 +26,7 @@ export type ChatSnapshot = {
 
 /**
  * What one page keeps of its accounts between two starts. Nothing here is the truth: the server's answer takes its
- * place as soon as there is one. Only the outbox exists nowhere else. Failures of the database are cache misses.
+ * place as soon as there is one. Only the outbox and the drafts exist nowhere else. Failures of the database are cache misses.
  *
  * The text of a secure conversation is never written in the clear.
  */
@@ -34,12 +46,15 @@ export type ChatCache = {
   loadOutbox(session: Session | null): Promise<PendingMessage[]>
   /** Leaves out secure entries that can't be sealed: without keys they live in memory alone. */
   saveOutbox(session: Session | null, pending: PendingMessage[]): Promise<void>
+  /** The drafts are kept like the outbox. */
+  loadDrafts(session: Session | null): Promise<KeptDraft[]>
+  saveDrafts(session: Session | null, drafts: KeptDraft[]): Promise<void>
   /** Opens sealed entries, once the keys are there. The same list comes back when none opened. */
-  openSealed(session: Session | null, pending: PendingMessage[]): PendingMessage[]
+  openSealed<Entry extends OwnText>(session: Session | null, entries: Entry[]): Entry[]
 
   /** The size in characters, or null without a database. */
   chatCacheBytes(session: Session | null): Promise<number | null>
-  /** Empties the cache for a person who wants the space back. Messages that wait to be sent stay. */
+  /** Empties the cache for a person who wants the space back. What the person has written stays. */
   clearChatCache(session: Session | null): Promise<void>
   /** Leaves nothing of the account. */
   dropChatCache(session: Session | null): Promise<void>
@@ -63,14 +78,32 @@ export function createChatCache(
     return store
   }
 
-  function openSealed(session: Session | null, pending: PendingMessage[]): PendingMessage[] {
-    if (!session) return pending
+  function openSealed<Entry extends OwnText>(session: Session | null, entries: Entry[]): Entry[] {
+    if (!session) return entries
     const keys = secure.forAccount(accountId(session))
-    const opened = pending.map(entry => {
+    const opened = entries.map(entry => {
       const body = entry.sealed && !entry.body ? keys.openUnsent(entry.sealed) : null
       return body === null ? entry : { ...entry, body }
     })
-    return opened.some((entry, index) => entry !== pending[index]) ? opened : pending
+    return opened.some((entry, index) => entry !== entries[index]) ? opened : entries
+  }
+
+  async function loadTexts<Entry extends OwnText>(session: Session | null, key: string): Promise<Entry[]> {
+    const entries = await chatCacheFor(session)?.get(key)
+    return openSealed(session, Array.isArray(entries) ? (entries as Entry[]).filter(isForConversation) : [])
+  }
+
+  async function saveTexts(session: Session | null, key: string, texts: OwnText[]): Promise<void> {
+    const store = chatCacheFor(session)
+    if (!session || !store) return
+    const keys = secure.forAccount(accountId(session))
+    const entries = texts.flatMap(entry => {
+      if (!entry.secure) return [entry]
+      // Sealed anew each time: the keys may have been replaced since.
+      const sealed = (entry.body && keys.sealUnsent(entry.body)) || entry.sealed
+      return sealed ? [{ ...entry, body: '', sealed }] : []
+    })
+    await (entries.length > 0 ? store.set(key, entries) : store.remove(key))
   }
 
   return {
@@ -108,22 +141,10 @@ export function createChatCache(
       await chatCacheFor(session)?.remove(`thread:${ref}`)
     },
 
-    async loadOutbox(session) {
-      const entries = await chatCacheFor(session)?.get('outbox')
-      return openSealed(session, Array.isArray(entries) ? entries.filter(isPendingMessage) : [])
-    },
-    async saveOutbox(session, pending) {
-      const store = chatCacheFor(session)
-      if (!session || !store) return
-      const keys = secure.forAccount(accountId(session))
-      const entries = pending.flatMap(entry => {
-        if (!entry.secure) return [entry]
-        // Sealed anew each time: the keys may have been replaced since.
-        const sealed = (entry.body && keys.sealUnsent(entry.body)) || entry.sealed
-        return sealed ? [{ ...entry, body: '', sealed }] : []
-      })
-      await (entries.length > 0 ? store.set('outbox', entries) : store.remove('outbox'))
-    },
+    loadOutbox: session => loadTexts(session, 'outbox'),
+    saveOutbox: (session, pending) => saveTexts(session, 'outbox', pending),
+    loadDrafts: session => loadTexts(session, 'drafts'),
+    saveDrafts: (session, drafts) => saveTexts(session, 'drafts', drafts),
 
     async chatCacheBytes(session) {
       return (await chatCacheFor(session)?.bytes()) ?? null
@@ -131,7 +152,7 @@ export function createChatCache(
     async clearChatCache(session) {
       const store = chatCacheFor(session)
       for (const key of (await store?.keys()) ?? []) {
-        if (key !== 'outbox') await store?.remove(key)
+        if (key !== 'outbox' && key !== 'drafts') await store?.remove(key)
       }
     },
     async dropChatCache(session) {
@@ -152,7 +173,5 @@ function redactRow(row: Conversation): Conversation {
   return row.partial ? { ...row, draft: null } : redactSecureConversation(row)
 }
 
-function isPendingMessage(entry: unknown): entry is PendingMessage {
-  const { clientToken, conversationId } = (entry ?? {}) as Partial<PendingMessage>
-  return typeof clientToken === 'string' && typeof conversationId === 'string'
-}
+const isForConversation = (entry: unknown) =>
+  typeof (entry as { conversationId?: unknown } | null)?.conversationId === 'string'

@@ -14,6 +14,7 @@ import { sendText } from './sendText.ts'
 import type { ReplyTarget } from './strips.tsx'
 import { useFileDropAndPaste } from './useFileDropAndPaste.ts'
 import { useScreenshots } from './useScreenshots.ts'
+import { useThreadShortcuts } from './useThreadShortcuts.ts'
 
 /**
  * The foot of the open conversation. The text is read from a small store of its own, so that a key press redraws this
@@ -39,6 +40,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const canCapture = takesFiles && !editing
 
   useFileDropAndPaste(ref, takesFiles)
+  useThreadShortcuts()
   useKeys({ Escape: cancel }, { active: editing !== null || answered !== null })
   useDesktopCommand(name => {
     if (name === 'screenshot-copied') screenshots?.noteCopied()

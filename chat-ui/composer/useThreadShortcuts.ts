@@ -1,0 +1,60 @@
+import { useEffect } from 'react'
+import type { Message } from '../../chat-core/api/types.ts'
+import { findRow } from '../../chat-core/chat/rows.ts'
+import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
+import { formatMessagesForCopy } from '../../chat-core/text/copying.ts'
+import { useHost, type Host } from '../host.tsx'
+import { shortcutFromEvent, type ShortcutId } from '../shell/shortcuts.ts'
+import { useStores, type Stores } from '../stores.tsx'
+
+/** Acts on the shortcuts that belong to the open conversation. Escape goes through `useKeys`, as everywhere. */
+export function useThreadShortcuts(): void {
+  const stores = useStores()
+  const host = useHost()
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || event.isComposing) return
+      // What is typed in a dialog over the conversation is the dialog's.
+      if (event.target instanceof Element && event.target.closest('[aria-modal]')) return
+      const shortcut = shortcutFromEvent(event)
+      if (shortcut?.owner === 'thread' && act(shortcut.id, stores, host)) event.preventDefault()
+    }
+    document.addEventListener('keydown', listen, true)
+    return () => document.removeEventListener('keydown', listen, true)
+  }, [stores, host])
+}
+
+/** Answers whether there was anything to do. */
+function act(id: ShortcutId, { chat, composer, overlays }: Stores, { copyText }: Host): boolean {
+  const { activeId, conversations, me, thread } = chat.getState()
+  const messages = thread?.messages ?? []
+  switch (id) {
+    case 'edit-last': {
+      const row = findRow(conversations, activeId)
+      const last = lastOwnMessage(messages, me)
+      // What was encrypted can't be changed any more.
+      if (!row || isSecureConversation(row) || composer.getState().editing || !last) return false
+      composer.getState().setEditing(last)
+      return true
+    }
+    case 'copy-selection': {
+      const { clearSelection, selected } = overlays.getState()
+      if (selected.length === 0 || !copyText || hasSelectedText()) return false
+      void copyText(formatMessagesForCopy(messages.filter(message => selected.includes(message.message_seq))))
+      clearSelection()
+      return true
+    }
+    default:
+      return false
+  }
+}
+
+/** The newest of my messages that has a text to change. */
+export const lastOwnMessage = (messages: readonly Message[], me: string) =>
+  messages.findLast(message => message.sender_email === me && !message.deleted && message.body.trim() !== '')
+
+function hasSelectedText(): boolean {
+  const field = document.activeElement
+  const isTextField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
+  return Boolean(getSelection()?.toString()) || (isTextField && field.selectionStart !== field.selectionEnd)
+}
