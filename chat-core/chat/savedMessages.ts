@@ -74,13 +74,13 @@ export function createSavedMessages(chat: ChatStore, { messageActions }: World):
 }
 
 export const findSavedMessagesGroup = (rows: readonly Conversation[], me: string): Conversation | null =>
-  rows.find(({ conversation_id, kind, participants = [] }) => {
-    const present = participants.filter(member => !member.left_at)
-    return kind === 'group'
-      && parseRef(conversation_id).company === DIRECT
-      && present.length === 1
-      && present[0]!.member_email === me
-  }) ?? null
+  rows.find(row => isSavedMessages(row, me)) ?? null
+
+export function isSavedMessages({ conversation_id, kind, participants = [] }: Conversation, me: string): boolean {
+  if (kind !== 'group' || parseRef(conversation_id).company !== DIRECT) return false
+  const present = participants.filter(member => !member.left_at)
+  return present.length === 1 && present[0]!.member_email === me
+}
 
 function copyOf(message: Message, conversation: Conversation): string {
   const title = conversation.display_title || conversation.title || 'samtale'

@@ -1,4 +1,5 @@
 /** What a search field shows while its search is on the way, and what it says about it. */
+import { ZeltoHttpError } from '../api/client.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { foldForSearch } from '../text/fold.ts'
 import { SHORTEST_QUERY, type SearchHit } from './messageSearch.ts'
@@ -72,4 +73,14 @@ export function searchStatusLine({ query, hits, searching, error, stale }: {
   if (searching) return { kind: 'searching', text: hits ? '' : 'Søker…', retry: false }
   if (!hits) return { kind: 'empty', text: `Ingen meldinger inneholder «${text}».`, retry: false }
   return { kind: 'hits', text: stale ? 'Viser forrige svar.' : '', retry: false }
+}
+
+/** Why a search failed, in a few words that end the sentence about it. */
+export function shortErrorReason(failure: unknown): string {
+  if (failure instanceof ZeltoHttpError && failure.isAuth) return 'du må logge inn på nytt'
+  if (failure instanceof ZeltoHttpError && failure.status >= 500) return 'tjenesten svarte ikke'
+  const message = failure instanceof Error ? failure.message.trim() : ''
+  if (/abort/i.test(message)) return 'forespørselen ble avbrutt'
+  if (/network|fetch|offline/i.test(message)) return 'ingen forbindelse'
+  return message || 'ukjent feil'
 }

@@ -1,84 +1,107 @@
-import { memo, useMemo, useRef } from 'react'
+import { useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { Virtualizer } from 'virtua'
 import type { Conversation } from '../../chat-core/api/types.ts'
-import { formatListTime } from '../../chat-core/text/dates.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, EmptyText, Pressable, ScrollArea, Text } from '../kit/index.ts'
+import { classes, CountBadge, Pressable, ScrollArea, Text, type Point } from '../kit/index.ts'
 import { useChat } from '../stores.tsx'
-import { Avatar } from './Avatar.tsx'
 import styles from './ConversationList.module.css'
-import { conversationTitle, otherParticipant, sortConversations } from './titles.ts'
+import { ConversationRow } from './ConversationRow.tsx'
+import { sortConversations } from './titles.ts'
 
-export function ConversationList({ onOpen }: { onOpen: (ref: string) => void }) {
-  const conversations = useChat(state => state.conversations)
+export type ConversationListProps = {
+  conversations: readonly Conversation[]
+  inColumn: boolean
+  /** Pass the same functions again. */
+  onOpen: (conversation: Conversation) => void
+  onMenu: (conversation: Conversation, at: Point) => void
+  /** Stands in place of rows. */
+  empty: ReactNode
+  /** Stands under the rows and scrolls with them. */
+  footer?: ReactNode
+}
+
+/** Conversations in the order in which they matter. The archived ones lie behind a row of their own. */
+export function ConversationList({ conversations, inColumn, onOpen, onMenu, empty, footer }: ConversationListProps) {
   const activeId = useChat(state => state.activeId)
-  const me = useChat(state => state.me)
-  const showCompany = useChat(state => state.companies.length > 1)
-  const rows = useMemo(() => sortConversations(conversations), [conversations])
+  const archived = useMemo(() => conversations.filter(row => row.archived), [conversations])
+  const [showsArchive, setShowsArchive] = useState(false)
+  // With the last row brought back, nothing would lead out of the archive.
+  if (showsArchive && archived.length === 0) setShowsArchive(false)
+  const rows = useMemo(() => sortConversations(conversations, showsArchive), [conversations, showsArchive])
+  const active = rows.findIndex(row => row.conversation_id === activeId)
+  const tabStop = Math.max(0, active)
   const scroller = useRef<HTMLDivElement>(null)
-
-  if (rows.length === 0) return <EmptyText text="Ingen samtaler ennå" />
   return (
-    <ScrollArea ref={scroller} className={styles.list} role="list" aria-label="Samtaler">
-      <Virtualizer scrollRef={scroller} data={rows} itemSize={72} bufferSize={400}>
-        {row => (
-          <div key={row.conversation_id} role="listitem">
-            <ConversationRow
-              conversation={row}
-              me={me}
-              selected={row.conversation_id === activeId}
-              showCompany={showCompany}
-              onOpen={onOpen}
-            />
-          </div>
-        )}
-      </Virtualizer>
+    <ScrollArea
+      key={String(showsArchive)}
+      ref={scroller}
+      className={classes(styles.list, inColumn && styles.inColumn)}
+      onKeyDown={walkRows}
+    >
+      {archived.length > 0 && (
+        <ArchiveRow archived={archived} isOpen={showsArchive} onPress={() => setShowsArchive(!showsArchive)} />
+      )}
+      {rows.length === 0 && empty}
+      <div role="list" aria-label="Samtaler">
+        <Virtualizer
+          scrollRef={scroller}
+          data={rows}
+          itemSize={76}
+          bufferSize={400}
+          startMargin={archived.length > 0 ? archiveRowHeight : 0}
+          keepMounted={[tabStop]}
+        >
+          {(row, index) => (
+            <div key={`${row.company_slug ?? row.company_no ?? ''}:${row.conversation_id}`} role="listitem">
+              <ConversationRow
+                conversation={row}
+                selected={index === active}
+                inColumn={inColumn}
+                isTabStop={index === tabStop}
+                onPress={onOpen}
+                onMenu={onMenu}
+              />
+            </div>
+          )}
+        </Virtualizer>
+      </div>
+      {footer}
     </ScrollArea>
   )
 }
 
-const ConversationRow = memo(function ConversationRow({ conversation, me, selected, showCompany, onOpen }: {
-  conversation: Conversation
-  me: string
-  selected: boolean
-  showCompany: boolean
-  onOpen: (ref: string) => void
+const archiveRowHeight = 64
+
+function ArchiveRow({ archived, isOpen, onPress }: {
+  archived: readonly Conversation[]
+  isOpen: boolean
+  onPress: () => void
 }) {
-  const { conversation_id: ref, unread_count: unread = 0, kind } = conversation
-  const title = conversationTitle(conversation, me)
-  const company = showCompany && kind !== 'direct' ? conversation.company_name : null
-  const other = otherParticipant(conversation, me)
+  const unread = archived.reduce((sum, row) => sum + (row.unread_count ?? 0), 0)
   return (
     <Pressable
-      className={classes(styles.row, selected && styles.selected)}
-      aria-label={[title, company, unread > 0 && `${unread} uleste meldinger`].filter(Boolean).join(', ')}
-      aria-pressed={selected}
-      hint="Åpne samtalen"
-      onPress={() => onOpen(ref)}
+      className={styles.archive}
+      style={{ height: archiveRowHeight }}
+      aria-label={isOpen ? 'Tilbake til samtalene' : 'Arkiverte samtaler'}
+      data-conversation
+      onPress={onPress}
     >
-      <Avatar email={(kind === 'direct' && other?.member_email) || ref} name={title} size={44} />
-      <span className={styles.texts}>
-        <span className={styles.line}>
-          <Text lines={1} weight={unread > 0 ? '700' : '600'} className={styles.title}>{title}</Text>
-          {conversation.mode === 'secure' && <Icon name="lock" size={13} />}
-          <span className={styles.time}>{formatListTime(conversation.last_message_at)}</span>
-        </span>
-        <span className={styles.line}>
-          <Text lines={1} size="secondary" className={styles.preview}>
-            <Preview conversation={conversation} me={me} />
-          </Text>
-          {unread > 0 && <span className={styles.badge}>{unread > 99 ? '99+' : unread}</span>}
-        </span>
-        {company && <Text lines={1} className={styles.company}>{company}</Text>}
-      </span>
+      <span className={styles.archiveIcon}><Icon name={isOpen ? 'back' : 'archive'} size={20} /></span>
+      <Text lines={1} weight="600" className={styles.archiveText}>
+        {isOpen ? 'Tilbake til samtalene' : `Arkiverte samtaler (${archived.length})`}
+      </Text>
+      {!isOpen && <CountBadge count={unread} className={styles.quiet} />}
     </Pressable>
   )
-})
+}
 
-function Preview({ conversation, me }: { conversation: Conversation; me: string }) {
-  const draft = conversation.draft?.text.trim()
-  if (draft) return <span className={styles.draft}>Utkast: {draft}</span>
-  const { last_message_preview: preview, last_message_by: sender } = conversation
-  if (!preview) return 'Ingen meldinger ennå'
-  return `${sender === me ? 'Du: ' : ''}${preview}`
+/** Tab stops once in the list; arrows go from row to row. */
+function walkRows(event: KeyboardEvent<HTMLElement>): void {
+  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
+  const at = event.target as HTMLElement
+  const hasModifier = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey
+  if (!step || hasModifier || event.defaultPrevented || !at.matches('[data-conversation]')) return
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-conversation]')]
+  rows[rows.indexOf(at) + step]?.focus()
+  event.preventDefault()
 }

@@ -8,6 +8,7 @@ export {
   type IconButtonProps, type PillButtonProps, type PrimaryPillButtonProps,
 } from './buttons.tsx'
 export { TextArea, TextField, type TextAreaProps, type TextFieldProps } from './TextField.tsx'
+export { SearchField, type SearchFieldProps } from './SearchField.tsx'
 export { Switch, type SwitchProps } from './Switch.tsx'
 export { RadioGroup, type RadioGroupProps, type RadioOption } from './RadioGroup.tsx'
 export { TabStrip, type Tab, type TabStripProps } from './TabStrip.tsx'

@@ -1,0 +1,63 @@
+import { useRef, useState } from 'react'
+import type { ConversationRef } from '../../chat-core/api/types.ts'
+import type { SearchHit } from '../../chat-core/search/messageSearch.ts'
+import { IconButton, moveFocus, ScrollArea, SearchField, Text, useFocusInside, useKeys } from '../kit/index.ts'
+import { useListCursor } from '../people/useListCursor.ts'
+import { SearchStatus } from './GlobalSearchResults.tsx'
+import { MessageHitRow } from './MessageHitRow.tsx'
+import styles from './search.module.css'
+import { useMessageSearch } from './useMessageSearch.ts'
+
+/** Searches one conversation, in the place of its thread. */
+export function ThreadSearch({ conversation, title, onOpen, onClose }: {
+  conversation: ConversationRef
+  title: string
+  onOpen: (hit: SearchHit) => void
+  onClose: () => void
+}) {
+  const [query, setQuery] = useState('')
+  const search = useMessageSearch(query, conversation)
+  const field = useRef<HTMLInputElement>(null)
+  const layer = useRef<HTMLDivElement>(null)
+  const cursor = useListCursor(field, search.hits, onOpen)
+  useFocusInside(layer)
+  useKeys({ Escape: onClose })
+  return (
+    <div
+      ref={layer}
+      className={styles.thread}
+      role="search"
+      aria-label={`Søk i ${title}`}
+      tabIndex={-1}
+      onKeyDown={event => layer.current && moveFocus(event, layer.current)}
+    >
+      <header className={styles.threadHead}>
+        <IconButton icon="back" label="Lukk søk" size={32} onPress={onClose} />
+        <Text as="h2" lines={1} className={styles.threadTitle}>Søk i {title}</Text>
+      </header>
+      <SearchField
+        ref={field}
+        className={styles.threadField}
+        placeholder="Søk i meldingene"
+        aria-label="Søk i meldingene"
+        enterKeyHint="search"
+        autoFocus
+        value={query}
+        onChange={setQuery}
+      />
+      <SearchStatus query={query} {...search} />
+      <ScrollArea className={styles.threadHits}>
+        {search.hits.map((hit, index) => (
+          <MessageHitRow
+            key={hit.message_seq}
+            hit={hit}
+            query={query}
+            inThread
+            active={index === cursor}
+            onPress={onOpen}
+          />
+        ))}
+      </ScrollArea>
+    </div>
+  )
+}

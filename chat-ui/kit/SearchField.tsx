@@ -1,0 +1,43 @@
+import { useRef } from 'react'
+import { IconButton } from './buttons.tsx'
+import { classes } from './classes.ts'
+import styles from './TextField.module.css'
+import { TextField, type TextFieldProps } from './TextField.tsx'
+
+export type SearchFieldProps = Omit<TextFieldProps, 'label' | 'icon' | 'trailing' | 'onChange' | 'value' | 'ref'> & {
+  value: string
+  onChange: (text: string) => void
+  ref?: { current: HTMLInputElement | null }
+}
+
+/** Searches while somebody types. Its text is no prose, so nothing is corrected. */
+export function SearchField({ value, onChange, ref, className, ...rest }: SearchFieldProps) {
+  const own = useRef<HTMLInputElement>(null)
+  const field = ref ?? own
+  return (
+    <TextField
+      ref={field}
+      icon="search"
+      className={classes(styles.search, className)}
+      autoCapitalize="off"
+      autoCorrect="off"
+      autoComplete="off"
+      spellCheck={false}
+      value={value}
+      onChange={onChange}
+      trailing={value !== '' && (
+        <IconButton
+          icon="close"
+          label="Tøm søket"
+          size={28}
+          className={styles.clear}
+          onPress={() => {
+            onChange('')
+            field.current?.focus()
+          }}
+        />
+      )}
+      {...rest}
+    />
+  )
+}
