@@ -191,7 +191,8 @@ test('takes an upload while the page is still sending it, and may leave it unrea
 
   answer = () => new Response('too large', { status: 413 })
   const refused = await page.evaluate(async () => {
-    const response = await fetch('zelto://app/upload', { method: 'POST', body: new Uint8Array(20_000_000) })
+    const body = new Blob([new Uint8Array(20_000_000)])
+    const response = await fetch('zelto://app/upload', { method: 'POST', body })
     return response.text()
   })
   expect(refused).toBe('too large')
