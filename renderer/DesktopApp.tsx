@@ -17,6 +17,7 @@ import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
 import { createThreadOverlayStore } from '../chat-ui/thread/overlays/overlayStore.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
+import { followDesktop } from './followDesktop.ts'
 import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
 import { Toolbar } from './Toolbar.tsx'
 import { useSignIn } from './useSignIn.ts'
@@ -47,16 +48,6 @@ export function DesktopApp() {
       </IconProvider>
     </ThemeProvider>
   )
-}
-
-/** What the person does in the desktop's menus and notifications. */
-function followDesktop({ chat, shell }: Stores): () => void {
-  const bridge = getDesktopBridge()
-  const stops = [
-    bridge?.onCommand(name => shell.getState().command(name)),
-    bridge?.onOpenConversation(ref => void chat.getState().openConversation(ref)),
-  ]
-  return () => stops.forEach(stop => stop?.())
 }
 
 function createStores(): Stores {

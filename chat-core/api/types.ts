@@ -271,7 +271,9 @@ export type MessageAnswer = { message?: Message }
 /** A row of the inbox summary: enough for unread marks, not for writing. */
 export type InboxConversation = {
   conversation_id: string
+  kind?: ConversationKind
   company_slug?: string | null
+  company?: string | null
   company_no?: number | null
   company_name?: string | null
   guest?: boolean

@@ -123,6 +123,7 @@ export const conversationsArea: Area = {
         by_company: [...byCompany].map(([company_slug, unread_total]) => ({ company_slug, unread_total })),
         conversations: rows.map(row => ({
           conversation_id: row.conversation_id,
+          kind: row.kind,
           company_slug: row.company_slug,
           company_no: row.company_no,
           company_name: row.company_name,

@@ -1,0 +1,41 @@
+/** Everything that reaches the page from outside it: the desktop's menus, links into the app, and notifications. */
+import type { Stores } from '../chat-ui/stores.tsx'
+import { createLinkOpener } from './deepLinks.ts'
+import { getDesktopBridge } from './host.ts'
+import { createActionRunner, watchNotifications } from './notifications.ts'
+
+/** Answers the function that stops it. */
+export function followDesktop(stores: Stores): () => void {
+  const desktop = getDesktopBridge()
+  if (!desktop) return () => {}
+  const { chat, notices, notificationActions: actions, shell } = stores
+
+  let lastProblem = ''
+  /** A lasting problem comes again with every round, and is told once. */
+  function onError(text: string): void {
+    if (text === lastProblem) return
+    lastProblem = text
+    notices.getState().show({ key: 'notifications', text, tone: 'error', retrying: false })
+  }
+
+  const links = createLinkOpener(stores)
+  const openUrl = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')
+  const act = createActionRunner({ chat, actions, openUrl, onError })
+  const stops = [
+    links.stop,
+    desktop.onCommand(name => shell.getState().command(name)),
+    desktop.onOpenConversation(ref => void chat.getState().openConversation(ref)),
+    desktop.onDeepLink(links.open),
+    desktop.onNotificationAction(action => void act(action)),
+    watchNotifications({
+      chat,
+      desktop,
+      isWindowActive: () => document.visibilityState === 'visible' && document.hasFocus(),
+      visibleConversation: () => (shell.getState().tab === 'chats' ? chat.getState().activeId : null),
+      onError,
+    }),
+  ]
+  // Only now: what the desktop has kept for this page comes at once.
+  desktop.deepLinkReady().catch((error: unknown) => console.warn('The desktop keeps its links to itself', error))
+  return () => stops.forEach(stop => stop())
+}

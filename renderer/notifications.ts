@@ -1,0 +1,222 @@
+/** Tells the person, through the desktop, what is new in all their accounts, and does what they choose there. */
+import { accountId } from '../common/account.ts'
+import type { DesktopBridge } from '../common/bridge.ts'
+import type { NotificationAction, NotificationPayload } from '../common/records.ts'
+import { clientForSession } from '../chat-core/api/client.ts'
+import { getInbox } from '../chat-core/api/teamChat.ts'
+import type { ConversationRef, InboxConversation, Session } from '../chat-core/api/types.ts'
+import type { ChatStore } from '../chat-core/chat/chatStore.ts'
+import type { NotificationActions } from '../chat-core/notifications/actions.ts'
+import {
+  deliveryPrefsOf,
+  effectiveNotificationPrefs,
+  loadNotificationPrefs,
+  shouldDeliverHere,
+  type NotificationPrefs,
+} from '../chat-core/notifications/preferences.ts'
+import { getActiveClients, postActiveClient } from '../chat-core/notifications/push.ts'
+import {
+  inboxRowOf,
+  isMailNotification,
+  loadUnreadMail,
+  loadUnreadNotifications,
+  NotificationDiff,
+  notificationTypeOf,
+  targetOf,
+  type UnreadNotification,
+} from '../chat-core/notifications/unread.ts'
+
+const ROUND_MS = 15_000
+const PRESENCE_MS = 30_000
+
+type Desktop = Pick<DesktopBridge, 'notify' | 'dismissNotification' | 'setBadge'>
+
+export type NotificationWorld = {
+  chat: ChatStore
+  desktop: Desktop
+  /** The conversation on the screen, of the open account. */
+  visibleConversation: () => ConversationRef | null
+  isWindowActive: () => boolean
+  /** Hears of failures, as texts for the person. */
+  onError: (text: string) => void
+}
+
+/** Watches the unread messages of every account until the answered function is called. */
+export function watchNotifications(world: NotificationWorld): () => void {
+  const { chat, desktop, isWindowActive } = world
+  const diff = new NotificationDiff()
+  /** The last count of each account, which stands while the server can't be asked. */
+  const unread = new Map<string, number>()
+  let stopRounds = () => {}
+
+  function startRounds(): void {
+    stopRounds()
+    const { accounts } = chat.getState()
+    const keys = accounts.map(accountId)
+    diff.forget(keys)
+    for (const key of unread.keys()) if (!keys.includes(key)) unread.delete(key)
+    let running = false
+    let stopped = false
+    async function round() {
+      if (running || chat.getState().status === 'starting') return
+      running = true
+      for (const account of accounts) {
+        await tellOf(account, { ...world, diff, unread, isCurrent: () => !stopped })
+        if (stopped) return
+      }
+      running = false
+      void desktop.setBadge(accounts.reduce((sum, account) => sum + (unread.get(accountId(account)) ?? 0), 0))
+    }
+    const timer = setInterval(round, ROUND_MS)
+    const unsubscribe = chat.subscribe((state, before) => {
+      if (state.conversations !== before.conversations) void round()
+    })
+    stopRounds = () => {
+      stopped = true
+      clearInterval(timer)
+      unsubscribe()
+    }
+    void round()
+  }
+
+  function reportPresence(): void {
+    if (!isWindowActive()) return
+    const { accounts, client } = chat.getState()
+    // Nobody misses it: the next one comes soon.
+    for (const account of accounts) postActiveClient(clientForSession(account, client), 'desktop').catch(() => {})
+  }
+
+  const unsubscribe = chat.subscribe((state, before) => {
+    if (state.accounts !== before.accounts || (state.status !== before.status && before.status === 'starting')) {
+      startRounds()
+      reportPresence()
+    }
+  })
+  const presence = setInterval(reportPresence, PRESENCE_MS)
+  window.addEventListener('focus', reportPresence)
+  startRounds()
+  reportPresence()
+  return () => {
+    stopRounds()
+    unsubscribe()
+    clearInterval(presence)
+    window.removeEventListener('focus', reportPresence)
+  }
+}
+
+type Round = NotificationWorld & { diff: NotificationDiff; unread: Map<string, number>; isCurrent: () => boolean }
+
+async function tellOf(account: Session, round: Round): Promise<void> {
+  const { chat, desktop, diff, unread, isCurrent, isWindowActive, onError } = round
+  const key = accountId(account)
+  const client = clientForSession(account, chat.getState().client)
+  try {
+    const [notifications, prefs, inbox] = await Promise.all([
+      loadUnreadNotifications(client),
+      loadNotificationPrefs(client),
+      getInbox(client),
+    ])
+    if (!isCurrent()) return
+    unread.set(key, prefs.badge === false ? 0 : (inbox.unread_total ?? 0))
+
+    let mailFailed = false
+    if (effectiveNotificationPrefs(prefs, 'mail').enabled) {
+      try {
+        notifications.push(...(await loadUnreadMail(client)))
+      } catch (error) {
+        mailFailed = true
+        if (isCurrent()) onError(`E-postvarsler: ${reasonOf(error)}`)
+      }
+      if (!isCurrent()) return
+    }
+
+    const stamped = notifications.map(notification => ({
+      id: String(notification.notification_id),
+      stamp: notification.updated_at || notification.created_at || '',
+    }))
+    const { fresh, stale } = diff.round(key, stamped, id => mailFailed && isMailNotification(id))
+
+    const isActive = isWindowActive()
+    let activeClients: string[] = []
+    if (fresh.length > 0 && !isActive && deliveryPrefsOf(prefs).mode === 'active') {
+      activeClients = (await getActiveClients(client).catch(() => ({ active: [] }))).active ?? []
+    }
+    if (shouldDeliverHere(prefs, 'desktop', activeClients, isActive)) {
+      const open = chat.getState().session
+      const onScreen = isActive && open && accountId(open) === key ? round.visibleConversation() : null
+      const news = notifications.filter(({ notification_id: id }) => fresh.includes(String(id)))
+      for (const notification of news) {
+        const payload = payloadOf(notification, { account, prefs, rows: inbox.conversations ?? [], onScreen })
+        if (!payload || (await desktop.notify(payload))) continue
+        onError('Operativsystemet kunne ikke vise varselet. Kontroller varselinnstillingene.')
+        break
+      }
+    }
+    for (const id of stale) await desktop.dismissNotification(`${key}:${id}`)
+  } catch (error) {
+    if (isCurrent()) onError(`Varsler for ${account.me}: ${reasonOf(error)}`)
+  }
+}
+
+/** What the desktop shows of a notification; null when the person doesn't want it, or sees it already. */
+export function payloadOf(
+  notification: UnreadNotification,
+  { account, prefs, rows, onScreen }: {
+    account: Session
+    prefs: NotificationPrefs
+    rows: readonly InboxConversation[]
+    onScreen: ConversationRef | null
+  },
+): NotificationPayload | null {
+  const { url, conversation } = targetOf(notification, account.baseUrl)
+  const ref = conversation?.ref ?? null
+  const type = notificationTypeOf(notification.kind, ref ? inboxRowOf(rows, ref) : undefined)
+  const { enabled, preview, sound } = effectiveNotificationPrefs(prefs, type, ref)
+  if (!enabled || (ref && ref === onScreen)) return null
+  const id = String(notification.notification_id)
+  return {
+    id: `${accountId(account)}:${id}`,
+    title: (preview && notification.title) || 'Zelto Chat',
+    body: preview ? (notification.body_preview ?? '') : 'Du har et nytt varsel',
+    sound,
+    data: {
+      server_url: account.baseUrl,
+      account_email: account.me,
+      url,
+      message_seq: conversation?.seq,
+      conversation_id: conversation?.ref,
+      notification_id: id,
+    },
+  }
+}
+
+/** Answers a function that does what a person chose on a notification, once the accounts are known. */
+export function createActionRunner({ chat, actions, openUrl, onError }: {
+  chat: ChatStore
+  actions: NotificationActions
+  openUrl: (url: string) => void
+  onError: (text: string) => void
+}): (action: NotificationAction) => Promise<void> {
+  return async ({ id, data, action, text }) => {
+    await accountsKnown(chat)
+    try {
+      const { url } = await actions.handleNotificationAction(data, action, text, id)
+      if (url) openUrl(url)
+    } catch (error) {
+      onError((error instanceof Error && error.message) || 'Kunne ikke behandle varselet')
+    }
+  }
+}
+
+function accountsKnown(chat: ChatStore): Promise<void> {
+  if (chat.getState().status !== 'starting') return Promise.resolve()
+  return new Promise(resolve => {
+    const unsubscribe = chat.subscribe(({ status }) => {
+      if (status === 'starting') return
+      unsubscribe()
+      resolve()
+    })
+  })
+}
+
+const reasonOf = (error: unknown) => (error instanceof Error && error.message) || 'tilkobling feilet'
