@@ -6,7 +6,7 @@ type Message = { seq: number; text: string; mine: boolean; picture: number }
 
 /** A thread of 10,000 rows of very uneven height, to try and measure the long list. */
 export function Messages() {
-  const [range, setRange] = useState({ first: 0, last: 10_000 })
+  const [range, setRange] = useState({ thread: 0, first: 0, last: 10_000 })
   const rows = useMemo(
     () => Array.from({ length: range.last - range.first }, (_, index) => messageAt(range.first + index)),
     [range],
@@ -19,8 +19,13 @@ export function Messages() {
         <PillButton label="Ny" onPress={() => setRange({ ...range, last: range.last + 1 })} />
         <PillButton label="Hopp" onPress={() => list.current?.scrollToRow('5000', { at: 0.5 })} />
         <PillButton label="Til bunnen" onPress={() => list.current?.scrollToEnd({ smooth: true })} />
+        <PillButton
+          label="Bytt samtale"
+          onPress={() => setRange({ thread: range.thread + 1, first: 0, last: range.thread % 2 ? 10_000 : 50 })}
+        />
+        <PillButton label="Tom" onPress={() => setRange({ thread: range.thread + 1, first: 0, last: 2 })} />
       </Row>
-      <VirtualList ref={list} rows={rows} rowKey={keyOf} label="Meldinger">
+      <VirtualList key={range.thread} ref={list} rows={rows} rowKey={keyOf} label="Meldinger">
         {drawMessage}
       </VirtualList>
     </main>
