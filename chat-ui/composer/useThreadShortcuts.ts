@@ -44,6 +44,10 @@ function act(id: ShortcutId, { chat, composer, overlays }: Stores, { copyText }:
       clearSelection()
       return true
     }
+    case 'search-thread':
+      if (!activeId) return false
+      overlays.getState().show({ kind: 'search' })
+      return true
     default:
       return false
   }

@@ -33,7 +33,8 @@ export function Avatar({ email, name, url, size = 40, online, appearance }: Avat
           className={classes(styles.face, styles.letters)}
           style={{
             background: tint ?? avatarTint[index],
-            color: tint ? palette.ink : senderInk[index],
+            // As it stands, a person's colour is too pale for letters on the tint.
+            color: tint ? palette.ink : `color-mix(in srgb, ${senderInk[index]} 75%, var(--txt))`,
             fontSize: Math.round(size * (emoji ? 0.5 : 0.36)),
           }}
         >

@@ -14,7 +14,7 @@ import styles from './ConversationHeader.module.css'
 
 /** Who the open conversation is with, what goes on there, and the way to everything else about it. */
 export function ConversationHeader({ onBack }: { onBack?: () => void }) {
-  const { conversationActions, shell } = useStores()
+  const { conversationActions, overlays, shell } = useStores()
   const { width } = useWindowSize()
   const me = useChat(state => state.me)
   const conversation = useChat(state => findRow(state.conversations, state.activeId))
@@ -60,6 +60,12 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
           onPress={() => void conversationActions.setConversationHandling(ref, handling.action)}
         />
       )}
+      <IconButton
+        icon="search"
+        label="Søk i samtalen"
+        size={40}
+        onPress={() => overlays.getState().show({ kind: 'search' })}
+      />
       {width >= splitWidth && hasOverlay('conversationMenu') && (
         <IconButton
           icon="more"

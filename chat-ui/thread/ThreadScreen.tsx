@@ -1,13 +1,15 @@
+import { useStore } from 'zustand'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { ConversationComposer } from '../composer/ConversationComposer.tsx'
 import { conversationTitle } from '../conversations/titles.ts'
 import { useKeys } from '../kit/index.ts'
-import { useChat } from '../stores.tsx'
+import { useChat, useStores } from '../stores.tsx'
 import { ConversationHeader } from './ConversationHeader.tsx'
 import { MessageList } from './MessageList.tsx'
 import { ThreadOverlays } from './overlays/ThreadOverlays.tsx'
 import { PeopleContext, usePeopleOf } from './people.ts'
 import { PinnedMessageBar } from './PinnedMessageBar.tsx'
+import { SelectionToolbar } from './SelectionToolbar.tsx'
 import styles from './ThreadScreen.module.css'
 import { DropOverlay } from './uploads/DropOverlay.tsx'
 
@@ -19,6 +21,7 @@ export function ThreadScreen({ onBack }: { onBack?: () => void }) {
 
 function Thread({ conversation, onBack }: { conversation: string; onBack?: () => void }) {
   const people = usePeopleOf(conversation)
+  const isChoosing = useStore(useStores().overlays, state => state.selected.length > 0)
   const title = useChat(state => {
     const row = findRow(state.conversations, conversation)
     return row ? conversationTitle(row, state.me) : 'samtalen'
@@ -28,7 +31,7 @@ function Thread({ conversation, onBack }: { conversation: string; onBack?: () =>
   return (
     <PeopleContext value={people}>
       <section className={styles.screen} aria-label="Samtale">
-        <ConversationHeader onBack={onBack} />
+        {isChoosing ? <SelectionToolbar /> : <ConversationHeader onBack={onBack} />}
         <PinnedMessageBar />
         <MessageList conversation={conversation} />
         <ConversationComposer conversation={conversation} />

@@ -124,6 +124,12 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
         hint: 'Viser hvem som har reagert',
         onPress: () => show({ kind: 'reactions', message }),
       },
+      isExportable && isLive && {
+        icon: 'forward',
+        label: 'Videresend',
+        hint: 'Velg en samtale å sende meldingen til',
+        onPress: () => show({ kind: 'forward', messages: [message] }),
+      },
       isLive && {
         icon: isPinned ? 'unpin' : 'pin',
         label: isPinned ? 'Løsne' : 'Fest i samtalen',

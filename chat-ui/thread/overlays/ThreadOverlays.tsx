@@ -1,6 +1,8 @@
 import { useStore } from 'zustand'
 import { findMessage } from '../../../chat-core/chat/merging.ts'
 import { findRow } from '../../../chat-core/chat/rows.ts'
+import { ForwardPicker } from '../../conversations/ForwardPicker.tsx'
+import { ThreadSearch } from '../../conversations/ThreadSearch.tsx'
 import { ConfirmDialog, useKeys } from '../../kit/index.ts'
 import { useChat, useStores } from '../../stores.tsx'
 import { EmojiPicker } from '../emoji/EmojiPicker.tsx'
@@ -11,7 +13,7 @@ import { SeenBySheet } from './SeenBySheet.tsx'
 
 /** Draws what `ThreadOverlayStore` says is open over the conversation. */
 export function ThreadOverlays() {
-  const { chat, overlays, reactions } = useStores()
+  const { chat, messageActions, overlays, reactions } = useStores()
   const overlay = useStore(overlays, state => state.overlay)
   const isChoosing = useStore(overlays, state => state.selected.length > 0)
   const conversation = useChat(state => findRow(state.conversations, state.activeId))
@@ -34,6 +36,20 @@ export function ThreadOverlays() {
       return <SeenBySheet message={overlay.message} conversation={conversation} onClose={close} />
     case 'image':
       return <ImageViewer image={overlay.image} onClose={close} />
+    case 'forward':
+      return <ForwardPicker messages={overlay.messages} onClose={close} />
+    case 'search':
+      return (
+        <ThreadSearch
+          conversation={conversation.conversation_id}
+          title={conversation.display_title || conversation.title || 'samtalen'}
+          onOpen={({ conversation_id: ref, message_seq: seq }) => {
+            close()
+            void messageActions.jumpToMessage(ref, seq)
+          }}
+          onClose={close}
+        />
+      )
     case 'delete':
       return (
         <ConfirmDialog

@@ -12,6 +12,9 @@ export type ThreadOverlay =
   | { kind: 'seenBy'; message: Message }
   | { kind: 'image'; image: ImageTarget }
   | { kind: 'delete'; seqs: readonly number[] }
+  | { kind: 'forward'; messages: readonly Message[] }
+  /** Looks for a text in this conversation. */
+  | { kind: 'search' }
 
 export type ImageTarget = { conversationId: ConversationRef; messageSeq: number; index: number }
 
