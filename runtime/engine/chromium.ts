@@ -90,25 +90,27 @@ export async function startEngine({ executable, profile, title, flags }: EngineO
   const awaitPage = (page: number) =>
     new Promise<BlankPage>((resolve, reject) => {
       opened.set(`#${page}`, resolve)
-      void exited.then(() => reject(new Error(`Chromium ended: ${lastLine(complaints)}`)))
+      void exited.then(() => reject(new Error(reasonOfEnd(complaints))))
     })
 
-  browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo }) => {
-    if (targetInfo.type !== 'page') return
-    const { targetId, url } = targetInfo as { targetId: string; url: string }
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    // Whoever waits for the page hears of the engine's end by itself.
+    if (targetInfo.type === 'page') receivePage(browser.session(sessionId), targetInfo).catch(() => {})
+  })
+
+  async function receivePage(session: DevToolsSession, { targetId, url }: { targetId: string; url: string }) {
     const mark = /^data:text\/html,.*(#\d+)$/.exec(url)?.[1] ?? ''
     const take = opened.get(mark)
     opened.delete(mark)
     if (!take) {
       // A window that nobody of ours opened: the page's wish reaches the desktop process another way.
-      if (!url.startsWith('devtools:')) await browser.send('Target.closeTarget', { targetId }).catch(() => {})
+      if (!url.startsWith('devtools:')) await browser.send('Target.closeTarget', { targetId })
       return
     }
-    const session = browser.session(sessionId)
     await session.send('Runtime.runIfWaitingForDebugger')
     const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget')
     take({ session, targetId, windowId, close: () => browser.send('Target.closeTarget', { targetId }) })
-  })
+  }
 
   const firstPage = awaitPage(1)
   browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }).catch(() => {})
@@ -182,6 +184,12 @@ async function readColorScheme(session: DevToolsSession): Promise<boolean> {
   return result.value
 }
 
-function lastLine(text: string): string {
-  return text.trim().split('\n').at(-1) || 'it gave no reason'
+/** Says in one line why the engine ended, from what it wrote to its error output. */
+function reasonOfEnd(complaints: string): string {
+  if (/Missing X server|platform failed to initialize/.test(complaints)) {
+    const display = process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+    return `Chromium can't reach the display ${display}. Correct DISPLAY, or unset it to start on a virtual one.`
+  }
+  const lines = complaints.split('\n').filter(line => line.trim() && !line.includes('crashpad'))
+  return `Chromium has ended: ${lines.at(-1) ?? 'it gave no reason'}`
 }

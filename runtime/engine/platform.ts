@@ -16,6 +16,7 @@ import { loadHelper, type EngineHelper } from './helper.ts'
 import { nativeImage } from './images.ts'
 import { Menu, type Action } from './menu.ts'
 import { createNotificationClass, findNotificationService, type Presenter } from './notifications.ts'
+import { debuggingPortIsFree, previousEngineEnded } from './preconditions.ts'
 import { askWhereToSave } from './savePanel.ts'
 import { startSchemeServer, type SchemeHandler, type SchemeServer } from './schemeServer.ts'
 import { createSystemBrowser, type SystemBrowser } from './systemBrowser.ts'
@@ -77,7 +78,13 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
   async function boot(): Promise<Machine> {
     const profile = app.getPath('userData')
     const executable = findEngine(process.env)
-    const [schemeServer] = await Promise.all([startSchemeServer(addresses, schemeHandlers), world.ensureDisplay()])
+    const port = debuggingPort(app)
+    const [schemeServer] = await Promise.all([
+      startSchemeServer(addresses, schemeHandlers),
+      world.ensureDisplay(),
+      previousEngineEnded(join(profile, 'Engine')),
+      port && debuggingPortIsFree(port),
+    ])
     // The engine comes first: while secure storage opens, no other program may start.
     const starting = startEngine({
       executable,
@@ -250,10 +257,15 @@ function networkFlags(schemeServer: SchemeServer | null, hosts: HostMap): string
   return [`--host-resolver-rules=${rules.join(',')}`, `--ignore-certificate-errors-spki-list=${keys.join(',')}`]
 }
 
+/** Development runs alone can be driven from outside. */
+function debuggingPort(app: App): string {
+  return app.isPackaged ? '' : app.commandLine.getSwitchValue('remote-debugging-port')
+}
+
 function runFlags(app: App): string[] {
-  const debuggingPort = app.isPackaged ? '' : app.commandLine.getSwitchValue('remote-debugging-port')
+  const port = debuggingPort(app)
   return [
-    ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
+    ...(port ? [`--remote-debugging-port=${port}`] : []),
     ...(app.usesGraphicsHardware ? [] : ['--disable-gpu']),
   ]
 }

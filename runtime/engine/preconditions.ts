@@ -1,0 +1,46 @@
+import { readlinkSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+/**
+ * Waits until no engine runs on `profile`. After a crash of the app its engine takes a moment to end, and would take
+ * the next one's window with it.
+ */
+export async function previousEngineEnded(profile: string): Promise<void> {
+  for (let patience = 100; ; patience--) {
+    const id = lockingProcess(profile)
+    if (id === null) return
+    if (patience === 0) {
+      throw new Error(`A Chromium from an earlier run still uses ${profile}. End process ${id}, then start again.`)
+    }
+    await delay(50)
+  }
+}
+
+/** The engine marks its profile with a link to "<host>-<process>", and leaves the mark behind when it is killed. */
+function lockingProcess(profile: string): number | null {
+  const mark = join(profile, 'SingletonLock')
+  try {
+    const [, host, id] = /^(.*)-(\d+)$/.exec(readlinkSync(mark)) ?? []
+    if (host === hostname()) {
+      process.kill(Number(id), 0)
+      return Number(id)
+    }
+    // The profile has moved here from another machine, whose mark would stop the engine for good.
+    rmSync(mark)
+  } catch {
+    // There is no mark, or no such process any more.
+  }
+  return null
+}
+
+/** The engine says nothing when it can't have its debugging port, and whoever drives it would reach another one. */
+export function debuggingPortIsFree(port: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const probe = createServer()
+    probe.once('error', () => reject(new Error(`Port ${port} is taken. Choose another for --remote-debugging-port.`)))
+    probe.listen(Number(port), '127.0.0.1', () => probe.close(() => resolve()))
+  })
+}
