@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { buildConversationLink } from '../chat-core/api/refs.ts'
+import { visibleConversation } from '../chat-core/shell/shell.ts'
 import { classes, CountBadge } from '../chat-ui/kit/index.ts'
 import { useChat, useStores, type Stores } from '../chat-ui/stores.tsx'
 import { getDesktopBridge } from './host.ts'
@@ -97,10 +98,11 @@ function useNotice() {
 }
 
 /** Leads to what is on the screen. */
-function shownLink({ chat, shell }: Stores): string {
-  const { session, activeId } = chat.getState()
-  if (!session || !activeId || shell.getState().tab !== 'chats') throw new Error('Åpne en samtale først')
-  return buildConversationLink(session.baseUrl, activeId)
+function shownLink(stores: Stores): string {
+  const { session } = stores.chat.getState()
+  const conversation = visibleConversation(stores)
+  if (!session || !conversation) throw new Error('Åpne en samtale først')
+  return buildConversationLink(session.baseUrl, conversation)
 }
 
 async function copy(link: string): Promise<string> {

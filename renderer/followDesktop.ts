@@ -1,4 +1,5 @@
 /** Everything that reaches the page from outside it: the desktop's menus, links into the app, and notifications. */
+import { visibleConversation } from '../chat-core/shell/shell.ts'
 import type { Stores } from '../chat-ui/stores.tsx'
 import { createLinkOpener } from './deepLinks.ts'
 import { getDesktopBridge } from './host.ts'
@@ -31,7 +32,7 @@ export function followDesktop(stores: Stores): () => void {
       chat,
       desktop,
       isWindowActive: () => document.visibilityState === 'visible' && document.hasFocus(),
-      visibleConversation: () => (shell.getState().tab === 'chats' ? chat.getState().activeId : null),
+      visibleConversation: () => visibleConversation(stores),
       onError,
     }),
   ]

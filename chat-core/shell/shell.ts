@@ -127,6 +127,11 @@ export function createShellStore(chat: ChatStore): ShellStore {
   return store
 }
 
+/** The conversation that is on the screen now, whether or not somebody looks at the window. */
+export function visibleConversation({ chat, shell }: { chat: ChatStore; shell: ShellStore }): ConversationRef | null {
+  return shell.getState().tab === 'chats' ? chat.getState().activeId : null
+}
+
 /** Whether the conversation list shows just this folder. */
 export function isFolderOpen({ tab, companyFilter, filter }: ShellState, { kind, slug }: CompanyFolder): boolean {
   if (tab !== 'chats') return false

@@ -1,3 +1,5 @@
+import { useMemo } from 'react'
+import { avatarFor } from '../../chat-core/profile/avatar.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Avatar } from '../conversations/Avatar.tsx'
 import { Pressable } from '../kit/index.ts'
@@ -15,7 +17,15 @@ export function AccountButton({ size = 34 }: { size?: number }) {
       aria-haspopup="menu"
       onPress={({ anchor }) => shell.getState().show({ kind: 'accountMenu', anchor })}
     >
-      <Avatar email={me} size={size} />
+      <MyAvatar size={size} />
     </Pressable>
   )
+}
+
+export function MyAvatar({ size }: { size: number }) {
+  const me = useChat(state => state.me)
+  const conversations = useChat(state => state.conversations)
+  const directory = useChat(state => state.directory)
+  const url = useMemo(() => avatarFor(me, { conversations, directory }), [me, conversations, directory])
+  return <Avatar email={me} url={url} size={size} />
 }

@@ -7,7 +7,7 @@ import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useWindowSize } f
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { ThreadScreen } from '../thread/ThreadScreen.tsx'
-import { useAppActive, useChatPolling, useSecureKeys } from './activity.ts'
+import { useAppActive, useChatPolling, useDirectory, useSecureKeys } from './activity.ts'
 import styles from './App.module.css'
 import { useDesktopCommand } from './desktopCommand.ts'
 import { useListShortcuts } from './KeyboardShortcuts.tsx'
@@ -57,6 +57,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const navigation = useNavigation()
   useTabGuard(navigation)
   useChatPolling(useAppActive(), showsChats)
+  useDirectory()
   useListShortcuts()
   useDesktopCommand(name => {
     if (name === 'new') shell.getState().show({ kind: 'newMessage' })

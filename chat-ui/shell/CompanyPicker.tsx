@@ -85,7 +85,7 @@ export function CompanyPicker({ request, onClose }: OverlayProps<'companyPicker'
             onChange={setQuery}
           />
         )}
-        <div ref={list} className={classes(styles.list, hasSearch && styles.tall)} role="group" aria-label="Selskaper">
+        <div ref={list} className={styles.list} role="group" aria-label="Selskaper">
           {[...top, ...rows].map(draw)}
           {folded.length > 0 && (
             <Pressable

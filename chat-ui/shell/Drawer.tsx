@@ -1,12 +1,12 @@
 import { useRef, type ReactNode } from 'react'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
-import { Avatar } from '../conversations/Avatar.tsx'
 import { Icon } from '../icons/index.ts'
 import {
   classes, CountBadge, DrawerSectionHeader, moveFocus, Pressable, splitWidth, Text, useFocusInside, useWindowSize,
 } from '../kit/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
+import { MyAvatar } from './AccountButton.tsx'
 import styles from './Drawer.module.css'
 import { EnvironmentBadge } from './EnvironmentBadge.tsx'
 import { menuIcon, useBadges, useCompanyFolders, useNavigation } from './navigation.ts'
@@ -115,7 +115,7 @@ function Account() {
         aria-haspopup="menu"
         onPress={({ point, anchor }) => shell.getState().show({ kind: 'accountMenu', anchor: point ?? anchor })}
       >
-        <Avatar email={me} size={40} />
+        <MyAvatar size={40} />
         <span className={styles.names}>
           <Text as="div" lines={1} weight="600">{name}</Text>
           <Text as="div" lines={1} size="meta" className={styles.faint}>{me}</Text>

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { MenuEntry } from '../../chat-core/shell/menu.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, Text } from '../kit/index.ts'
@@ -10,8 +11,11 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
   const { shell } = useStores()
   const current = useShell(state => state.tab)
   const badges = useBadges()
+  const bar = useRef<HTMLElement>(null)
+  // A company may have more tabs than fit.
+  useEffect(() => bar.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }), [current])
   return (
-    <nav className={styles.bar} aria-label="Seksjoner">
+    <nav ref={bar} className={styles.bar} aria-label="Seksjoner">
       {tabs.map(entry => {
         const { tab, label, badge } = entry
         const count = (badge && badges[badge]) ?? 0

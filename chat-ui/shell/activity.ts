@@ -47,6 +47,17 @@ export function useChatPolling(active: boolean, reading: boolean): void {
   }, [chat, active, reading, newest])
 }
 
+/** Colleagues are wanted everywhere: for mentions, for pictures, for finding somebody to write to. */
+export function useDirectory(): void {
+  const { chat } = useStores()
+  const adoption = useChat(state => state.adoption)
+  const hasCompany = useChat(state => state.companies.length > 0)
+  useEffect(() => {
+    // Whoever needs them asks again and tells the person then.
+    if (hasCompany) void chat.getState().loadDirectory().catch(() => undefined)
+  }, [chat, adoption, hasCompany])
+}
+
 /** Gives secure conversations the keys of whoever is signed in, tells the server of this device and checks its log. */
 export function useSecureKeys(storage: KeyStorage, deviceName: string, platform: string): void {
   const { chat, secure } = useStores()

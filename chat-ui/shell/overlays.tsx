@@ -1,6 +1,11 @@
 import type { ComponentType } from 'react'
 import type { Overlay } from '../../chat-core/shell/shell.ts'
+import { ConversationMenu } from '../conversations/ConversationMenu.tsx'
 import { useKeys } from '../kit/index.ts'
+import { ContactCard } from '../people/ContactCard.tsx'
+import { GroupDialog } from '../people/GroupDetails.tsx'
+import { InviteDialog } from '../people/InviteDialog.tsx'
+import { NewMessage } from '../people/NewMessage.tsx'
 import { useShell, useStores } from '../stores.tsx'
 import { AccountMenu } from './AccountMenu.tsx'
 import { CompanyPicker } from './CompanyPicker.tsx'
@@ -16,7 +21,12 @@ export type OverlayProps<K extends Kind> = Omit<Extract<Overlay, { kind: K }>, '
 const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<K>> } = {
   accountMenu: AccountMenu,
   companyPicker: CompanyPicker,
+  contactCard: ContactCard,
+  conversationMenu: ConversationMenu,
   drawer: Drawer,
+  group: GroupDialog,
+  invite: InviteDialog,
+  newMessage: NewMessage,
   shortcuts: ShortcutsHelpDialog,
 }
 

@@ -11,8 +11,7 @@ export const unbuiltSections = [
 ] as const satisfies readonly (SectionName | 'screen')[]
 
 export const unbuiltOverlays = [
-  'settings', 'newMessage', 'group', 'invite', 'contactCard', 'conversationMenu', 'conversationNotifications',
-  'conversationFiles', 'createCompany',
+  'settings', 'conversationNotifications', 'conversationFiles', 'createCompany',
 ] as const satisfies readonly Overlay['kind'][]
 
 export type UnbuiltSection = (typeof unbuiltSections)[number]
