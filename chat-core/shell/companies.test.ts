@@ -3,7 +3,7 @@ import type { Conversation } from '../api/types.ts'
 import { companyFilterLabel, companyFolders, isNarrowed } from './companies.ts'
 import type { CompanyRequest } from './shell.ts'
 
-const companies = ['Aa', 'Bb', 'Cc', 'Dd', 'Ee', 'Ff', 'Gg'].map(name => ({ slug: name[0]!.toLowerCase(), name: `${name} AS` }))
+const companies = [...'abcdefg'].map(slug => ({ slug, name: `${slug.toUpperCase()}${slug} AS` }))
 const rows = (company: string, count: number, more: Partial<Conversation> = {}): Conversation[] =>
   Array.from({ length: count }, (_, index) => ({
     conversation_id: `${company}:${index}`,

@@ -32,7 +32,7 @@ export type AppManifestState = {
 }
 export type AppManifestStore = StoreApi<AppManifestState>
 
-/** Follows the account and its company. A failure shows nothing: the menu is the last one known, or the built-in one. */
+/** Follows the account and its company. After a failure the menu is the last one known, or the built-in one. */
 export function createAppManifestStore(chat: ChatStore): AppManifestStore {
   const flights = new SingleFlight()
   const store = createStore<AppManifestState>()(() => ({

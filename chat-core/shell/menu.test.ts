@@ -29,8 +29,8 @@ test('a place in both lists has its short name from the tabs and its long one fr
 test.each([
   ['no menu at all', undefined, ['chats', 'news', 'inbox', 'nuvra']],
   ['tabs that are no list', { tabs: {}, drawer: [] }, ['chats', 'news', 'inbox', 'nuvra']],
-  ['a section that we don\'t know, even with a screen', { tabs: [{ key: 'x', label: 'X', native: 'slack', screen: 'x' }] }, []],
-  ['entries without a name or a place', { tabs: [null, 7, { key: 'x', native: 'news' }, { key: 'x', label: 'X' }] }, []],
+  ['a section that we don\'t know', { tabs: [{ key: 'x', label: 'X', native: 'slack', screen: 'x' }] }, []],
+  ['entries without name or place', { tabs: [null, 7, { key: 'x', native: 'news' }, { key: 'x', label: 'X' }] }, []],
   ['a capability that isn\'t on', { tabs: [{ key: 'x', label: 'X', native: 'news', requiresCapability: 'pay' }] }, []],
   [
     'a capability with the name of something else',

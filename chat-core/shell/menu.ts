@@ -1,8 +1,8 @@
 /** The menu of the app: what each company's server asks for, and what becomes of it on the screen. */
 
 const sectionNames = [
-  'chats', 'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'marivent', 'drive', 'artifacts', 'documents', 'vouchers',
-  'pay', 'calendar',
+  'chats', 'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'marivent',
+  'drive', 'artifacts', 'documents', 'vouchers', 'pay', 'calendar',
 ] as const
 
 /** A section that the page draws itself, under the name that the server's menu uses. */
@@ -67,7 +67,8 @@ export function readMenu(menu: unknown): Menu {
 /** Answers one entry, or none for what we don't know: newer servers name sections that this client can't draw. */
 function readEntry(value: unknown): MenuEntry[] {
   if (typeof value !== 'object' || !value) return []
-  const { key, label, icon, order, section, native, screen, badge, requiresCapability } = value as Record<string, unknown>
+  const entry = value as Record<string, unknown>
+  const { key, label, icon, order, section, native, screen, badge, requiresCapability } = entry
   if (typeof key !== 'string' || typeof label !== 'string') return []
   const isSection = sectionNames.includes(native as SectionName)
   if (!isSection && (native || typeof screen !== 'string' || !screen)) return []

@@ -33,7 +33,12 @@ export function CompanyFilterButton(request: CompanyRequest) {
         {hasChoice && <Icon name="chevron-down" size={16} />}
       </Pressable>
       {narrowed && (
-        <Pressable className={styles.clear} aria-label="Vis alle selskaper" title="Vis alle selskaper" onPress={showAll}>
+        <Pressable
+          className={styles.clear}
+          aria-label="Vis alle selskaper"
+          title="Vis alle selskaper"
+          onPress={showAll}
+        >
           <Icon name="close" size={16} />
         </Pressable>
       )}

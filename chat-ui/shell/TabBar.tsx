@@ -13,7 +13,9 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
   const badges = useBadges()
   const bar = useRef<HTMLElement>(null)
   // A company may have more tabs than fit.
-  useEffect(() => bar.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }), [current])
+  useEffect(() => {
+    bar.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [current])
   return (
     <nav ref={bar} className={styles.bar} aria-label="Seksjoner">
       {tabs.map(entry => {

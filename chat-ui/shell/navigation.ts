@@ -18,7 +18,7 @@ export function useNavigation(): Navigation {
 export function useTabGuard({ tabs, sections }: Navigation): void {
   const { shell } = useStores()
   const tab = useShell(state => state.tab)
-  const isHere = tabs.some(entry => entry.tab === tab) || sections.some(({ items }) => items.some(item => item.tab === tab))
+  const isHere = [...tabs, ...sections.flatMap(({ items }) => items)].some(place => place.tab === tab)
   useEffect(() => {
     if (!isHere && tab !== 'chats') shell.getState().setTab('chats')
   }, [shell, isHere, tab])

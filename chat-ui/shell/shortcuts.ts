@@ -21,7 +21,7 @@ type Shortcut = {
   id: string
   label: string
   group: (typeof groups)[number]
-  /** Who acts on it. The menu's are accelerators of the desktop menu, and the composer and Files read their own keys. */
+  /** Who acts on it. The desktop's menu has its own accelerators; the composer and Files read their own keys. */
   owner: Owner
   combos: readonly KeyCombo[]
 }
@@ -66,8 +66,8 @@ const chatShortcuts = [
     combos: [{ key: 'c', mod: true, shift: false }],
   },
   {
-    id: 'close-top', label: 'Lukk det som ligger øverst, avbryt svar eller redigering', group: 'Samtale', owner: 'thread',
-    combos: [{ key: 'Escape', loose: true }],
+    id: 'close-top', label: 'Lukk det som ligger øverst, avbryt svar eller redigering',
+    group: 'Samtale', owner: 'thread', combos: [{ key: 'Escape', loose: true }],
   },
   {
     id: 'edit-last', label: 'Rediger din siste melding (tom skrivelinje)', group: 'Skriving', owner: 'thread',
