@@ -4,7 +4,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { inject, test as base } from 'vitest'
+import { inject, test as base, vi } from 'vitest'
 import { startProgram } from './programs.ts'
 
 export type Person = { name: string; email: string; password: string; phone: string; companies: string[] }
@@ -17,7 +17,13 @@ export type App = {
   close(signal?: NodeJS.Signals): Promise<void>
 }
 
-type Fixtures = { openApp: (options?: { profile?: string }) => Promise<App> }
+type Launch = {
+  profile?: string
+  /** A link that the app is started with. */
+  link?: string
+}
+
+type Fixtures = { openApp: (options?: Launch) => Promise<App> }
 
 /** `openApp` starts the app on a profile of its own. A failed test leaves pictures and logs in `e2e/failures`. */
 export const test = base.extend<Fixtures>({
@@ -25,8 +31,8 @@ export const test = base.extend<Fixtures>({
     const apps: App[] = []
     const folders: string[] = []
     onTestFailed(() => Promise.all(apps.map((app, index) => keepTraces(app, `${task.name} ${index + 1}`))).then(() => {}))
-    await provide(async ({ profile = newFolder(folders) } = {}) => {
-      const app = await openApp(profile)
+    await provide(async ({ profile = newFolder(folders), link } = {}) => {
+      const app = await openApp(profile, link)
       apps.push(app)
       return app
     })
@@ -54,13 +60,36 @@ export async function signIn(page: Page, { email, password }: Person): Promise<v
   await page.getByRole('button', { name: 'Logg inn' }).click()
 }
 
-async function openApp(profile: string): Promise<App> {
+/** Starts the app a second time, as the system does when somebody clicks a link. */
+export async function launchAgain({ profile }: App, link: string): Promise<void> {
+  const program = await startApp(profile, [link])
+  await program.ended
+}
+
+/** The browser that the app sends people to when they sign in there. */
+export async function systemBrowser({ profile, log }: App): Promise<Page> {
+  const address = join(profile, 'Browser', 'DevToolsActivePort')
+  await vi.waitFor(() => readFileSync(address), 10_000)
+  const browser = await connect(Number(readFileSync(address, 'utf8').split('\n')[0]), log)
+  const context = browser.contexts()[0]!
+  return context.pages()[0] ?? context.waitForEvent('page')
+}
+
+/** The folder into which an app of a test downloads. */
+export const downloadsOf = ({ profile }: App) => join(profile, 'Nedlastinger')
+
+function startApp(profile: string, args: string[]) {
+  mkdirSync(join(profile, 'Nedlastinger'), { recursive: true })
+  writeFileSync(join(profile, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${join(profile, 'Nedlastinger')}"\n`)
+  return startProgram('build/chromium.js', [`--user-data-dir=${profile}`, ...args], {
+    ZELTO_WORKSPACE: inject('workspace'),
+    XDG_CONFIG_HOME: profile,
+  })
+}
+
+async function openApp(profile: string, link?: string): Promise<App> {
   const port = await freePort()
-  const program = await startProgram(
-    'build/chromium.js',
-    [`--user-data-dir=${profile}`, `--remote-debugging-port=${port}`],
-    { ZELTO_WORKSPACE: inject('workspace') },
-  )
+  const program = await startApp(profile, [`--remote-debugging-port=${port}`, ...(link ? [link] : [])])
   const browser = await connect(port, program.output)
   const context = browser.contexts()[0]!
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))

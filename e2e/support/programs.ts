@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 export type Program = {
   /** What it printed so far. */
   output(): string
+  readonly ended: Promise<unknown>
   stop(signal?: NodeJS.Signals): Promise<void>
 }
 
@@ -36,6 +37,7 @@ export async function startProgram(
   })
   return {
     output: () => output,
+    ended,
     async stop(signal = 'SIGTERM') {
       child.kill(signal)
       await ended
