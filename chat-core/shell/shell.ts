@@ -28,6 +28,9 @@ export type Overlay =
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }
 
+/** Whatever is shown anew gets a new `id` and starts afresh, also when one of its kind was open. */
+export type OpenOverlay = Overlay & { id: number }
+
 /**
  * What the company picker is asked for: the company in which new conversations begin (`home`), the one that a list
  * shows (`filter`: '' is all of them, `direct` the direct messages), or several.
@@ -46,7 +49,7 @@ export type DesktopCommand = { name: string; sequence: number }
 export type ShellState = {
   tab: TabKey
   /** The newest lies on top and is the first that Escape closes. */
-  overlays: readonly Overlay[]
+  overlays: readonly OpenOverlay[]
   desktopCommand: DesktopCommand | null
 
   /** The conversation list: '' shows all companies, `direct` the direct messages outside them. */
@@ -78,6 +81,7 @@ export type ShellStore = StoreApi<ShellState>
 
 /** Where the person is in the app, and what lies over it. */
 export function createShellStore(chat: ChatStore): ShellStore {
+  let shown = 0
   const store = createStore<ShellState>()(set => ({
     tab: 'chats',
     overlays: [],
@@ -89,7 +93,10 @@ export function createShellStore(chat: ChatStore): ShellStore {
     searchFocusToken: 0,
 
     setTab: tab => set(({ overlays }) => ({ tab, overlays: withoutMenus(overlays) })),
-    show: overlay => set(({ overlays }) => ({ overlays: [...without(overlays, overlay.kind), overlay] })),
+    show(overlay) {
+      const open = { ...overlay, id: ++shown }
+      set(({ overlays }) => ({ overlays: [...without(overlays, overlay.kind), open] }))
+    },
     close: kind => set(({ overlays }) => ({ overlays: without(overlays, kind) })),
     command: name =>
       set(({ desktopCommand }) => ({ desktopCommand: { name, sequence: (desktopCommand?.sequence ?? 0) + 1 } })),
@@ -138,7 +145,7 @@ export function isFolderOpen({ tab, companyFilter, filter }: ShellState, { kind,
   return filter === 'portal' ? kind === 'portal' : kind !== 'portal' && companyFilter === slug
 }
 
-const without = (overlays: readonly Overlay[], kind: Overlay['kind']) => overlays.filter(one => one.kind !== kind)
+const without = (overlays: readonly OpenOverlay[], kind: Overlay['kind']) => overlays.filter(one => one.kind !== kind)
 
-const withoutMenus = (overlays: readonly Overlay[]) =>
+const withoutMenus = (overlays: readonly OpenOverlay[]) =>
   overlays.filter(({ kind }) => kind !== 'drawer' && kind !== 'accountMenu' && kind !== 'settings')

@@ -35,7 +35,7 @@ export function Overlays() {
   const overlays = useShell(state => state.overlays)
   return overlays
     .filter(({ kind }) => hasOverlay(kind))
-    .map(overlay => <OverlayView key={overlay.kind} overlay={overlay} />)
+    .map(overlay => <OverlayView key={overlay.id} overlay={overlay} />)
 }
 
 function OverlayView({ overlay }: { overlay: Overlay }) {
