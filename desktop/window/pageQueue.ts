@@ -32,7 +32,7 @@ export class PageQueue<Item> {
   attach(sink: (item: Item) => void): number {
     this.#sink = sink
     const held = this.#held.splice(0)
-    held.forEach(sink)
+    for (const item of held) sink(item)
     return held.length
   }
 
