@@ -1,0 +1,83 @@
+import { EventEmitter } from 'node:events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createAttachments } from './attachments.ts'
+import { createFakePlatform } from './testing/fakePlatform.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function open() {
+  const fake = createFakePlatform({ serve: () => new Response('bytes') })
+  const window = new fake.platform.Window({})
+  const session = window.webContents.session as typeof window.webContents.session & EventEmitter
+  const asked: string[] = []
+  session.downloadURL = url => void asked.push(url)
+  return {
+    ...fake,
+    asked,
+    attachments: createAttachments({ platform: fake.platform, window: () => window, log: () => '' }),
+    /** The platform begins a download, of `chain[0]` by way of the others. */
+    begin(chain: string[]) {
+      const item = Object.assign(new EventEmitter(), {
+        path: '',
+        getURL: () => chain.at(-1)!,
+        getURLChain: () => chain,
+        getFilename: () => 'foreslått.pdf',
+        setSavePath: (path: string) => void (item.path = path),
+      })
+      session.emit('will-download', {}, item)
+      return { item, end: (state = 'completed') => item.emit('done', {}, state) }
+    },
+  }
+}
+
+test('two downloads of one name and address end in two files, each reported with its own', async () => {
+  const { attachments, begin, did, asked } = open()
+  const address = 'https://files.example/a b/å.pdf'
+  const results = Promise.all([1, 2].map(() => attachments.downloadAttachment(address, '../rapport.pdf')))
+  begin(['https://files.example/another'])
+  const [first, second] = [begin([asked[0]!, 'https://elsewhere.example/1']), begin([asked[1]!])]
+  expect([first.item.path, second.item.path]).toEqual(['/downloads/_rapport.pdf', '/downloads/_rapport (2).pdf'])
+  second.end('interrupted')
+  first.end()
+  expect([(await results).toSorted(), did]).toEqual([[false, true], ['reveal /downloads/_rapport.pdf']])
+})
+
+test('a download without a name takes the suggested one, and one that takes too long is no success', async () => {
+  const { attachments, begin, asked } = open()
+  const result = attachments.downloadAttachment('https://files.example/1', '')
+  expect(begin(asked).item.path).toBe('/downloads/foreslått.pdf')
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(await result).toBe(false)
+})
+
+test('the save panel starts in the downloads, whatever the sender called the file', async () => {
+  const { platform, attachments, begin, asked } = open()
+  const showPanel = vi.fn(async () => ({ canceled: false, filePath: '/valgt/sted.png' }))
+  platform.dialog.showSaveDialog = showPanel
+  const saved = attachments.saveAttachmentAs('https://files.example/1', '../../.ssh/config')
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  const { item, end } = begin(asked)
+  end()
+  expect([await saved, item.path]).toEqual([true, '/valgt/sted.png'])
+  expect(showPanel.mock.lastCall).toMatchObject([{}, { defaultPath: '/downloads/_.._.ssh_config' }])
+})
+
+test.each(['http://files.example/1', 'file:///etc/passwd', 'javascript:1', '', '\0', 'x'.repeat(5000)])(
+  'nothing is fetched from %j',
+  async address => {
+    const { attachments, asked } = open()
+    const { downloadAttachment, saveAttachmentAs, copyAttachmentImage } = attachments
+    const answers = [downloadAttachment(address, 'a'), saveAttachmentAs(address, 'a'), copyAttachmentImage(address)]
+    expect([await Promise.all(answers), asked]).toEqual([[false, false, false], []])
+  },
+)
+
+test('a picture counts as copied only when the clipboard took it', async () => {
+  const { platform, attachments } = open()
+  expect(await attachments.copyAttachmentImage('https://files.example/1')).toBe(true)
+  platform.clipboard.writeImage = () => Promise.reject(new Error('no'))
+  expect(await attachments.copyAttachmentImage('https://files.example/1')).toBe(false)
+  platform.nativeImage.createFromBuffer = () => ({ isEmpty: () => true }) as never
+  expect(await attachments.copyAttachmentImage('https://files.example/1')).toBe(false)
+})
