@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { builtInMenu, navigationOf, readMenu, type Capabilities, type TabKey } from './menu.ts'
+import { builtInMenu, canStay, navigationOf, readMenu, type Capabilities, type TabKey } from './menu.ts'
 
 const all = () => true
 const navigate = (menu: unknown, capabilities: Capabilities = {}, isOffered: (tab: TabKey) => boolean = all) =>
@@ -52,4 +52,15 @@ test('what a company may use stands in the built-in drawer', () => {
   expect(sections.flatMap(({ items }) => items.map(({ label }) => label))).toEqual([
     'Zuriruruz', 'Arbeid', 'Filer', 'Artifacts', 'Bilag', 'Nuvra',
   ])
+})
+
+test.each<[TabKey, Capabilities, boolean]>([
+  ['drive', {}, true],
+  ['drive', { drive: false }, false],
+  ['calendar', { calendar: false }, true],
+  ['screen:stock', {}, true],
+  ['news', {}, true],
+  ['meet', {}, false],
+])('in %s with %o somebody can stay: %s', (tab, capabilities, stays) => {
+  expect(canStay(tab, navigationOf(builtInMenu, capabilities, all), capabilities)).toBe(stays)
 })

@@ -100,6 +100,22 @@ export function navigationOf(menu: Menu, capabilities: Capabilities, isOffered: 
   return { tabs, sections: groupNavigation(tabs, shown(menu.drawer)) }
 }
 
+/** Sections that end when the account turns out not to have them. */
+const neededFor: Readonly<Partial<Record<TabKey, Capability>>> = {
+  admin: 'admin', vault: 'vault', drive: 'drive', artifacts: 'drive', documents: 'documents', vouchers: 'vouchers',
+  pay: 'pay',
+}
+/** Sections that are reached through the menu alone. */
+const menuOnly: readonly TabKey[] = ['news', 'inbox', 'meet', 'nuvra', 'marivent']
+
+/** Whether the person can stay in a section after the company, the account or the menu has changed. */
+export function canStay(tab: TabKey, { tabs }: Navigation, capabilities: Capabilities): boolean {
+  const needed = neededFor[tab]
+  // Until the answer is here, nobody is sent away.
+  if (needed) return capabilities[needed] !== false
+  return !menuOnly.includes(tab) || tabs.some(entry => entry.tab === tab)
+}
+
 const sectionTitles: Readonly<Record<string, string>> = { work: 'Arbeid', tools: 'Verktøy', pages: 'Sider' }
 const workSections: readonly TabKey[] = ['news', 'inbox', 'meet', 'drive', 'artifacts', 'documents', 'pay', 'calendar']
 

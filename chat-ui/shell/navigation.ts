@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { useStore } from 'zustand'
 import { companyFolders, type CompanyFolder } from '../../chat-core/shell/companies.ts'
-import { navigationOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
+import { canStay, navigationOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
 import { hasGlyph } from '../icons/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { hasScreen } from './unbuilt.ts'
@@ -15,13 +15,13 @@ export function useNavigation(): Navigation {
 }
 
 /** Leads back to the chats when the current section isn't there for this account and company. */
-export function useTabGuard({ tabs, sections }: Navigation): void {
-  const { shell } = useStores()
+export function useTabGuard(navigation: Navigation): void {
+  const { capabilities, shell } = useStores()
   const tab = useShell(state => state.tab)
-  const isHere = [...tabs, ...sections.flatMap(({ items }) => items)].some(place => place.tab === tab)
+  const isHere = useStore(capabilities, known => canStay(tab, navigation, known))
   useEffect(() => {
-    if (!isHere && tab !== 'chats') shell.getState().setTab('chats')
-  }, [shell, isHere, tab])
+    if (!isHere) shell.getState().setTab('chats')
+  }, [shell, isHere])
 }
 
 export function useCompanyFolders(): CompanyFolder[] {
