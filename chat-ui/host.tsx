@@ -1,4 +1,5 @@
 import { createContext, use, type ReactNode } from 'react'
+import type { ConversationRef } from '../chat-core/api/types.ts'
 import type { ScreenshotMode, ScreenshotResult } from '../common/records.ts'
 
 /** What the machine around the page can do. A member that is missing isn't offered, and its buttons stay away. */
@@ -6,6 +7,10 @@ export type Host = {
   /** Hands an address to the system. Rejects when it can't be opened. */
   openLink: (url: string) => Promise<void>
   copyText?: (text: string) => Promise<void>
+  /** Hands a text to the system's way of sharing, or copies it where there is none. */
+  shareText?: (text: string) => Promise<'shared' | 'copied' | 'dismissed'>
+  /** Calls everybody in a conversation, or opens a meeting for them. */
+  startMeeting?: (conversation: ConversationRef, kind: 'audio' | 'video') => void
   /** Puts a file into the folder for downloads. Answers false when the person or the machine refused. */
   download?: (url: string, name: string) => Promise<boolean>
   /** Asks where to put an image. */

@@ -70,6 +70,7 @@ export function pageHost(): Host {
       window.open(url, '_blank', 'noopener,noreferrer')
     },
     copyText: text => navigator.clipboard.writeText(text),
+    shareText,
     ...(bridge && {
       download: (url, name) => bridge.download(url, name),
       saveImage: (url, name) => bridge.saveAs(url, name),
@@ -81,6 +82,21 @@ export function pageHost(): Host {
         screenshotCopyPref: on => bridge.screenshotCopyPref(on),
       }),
     }),
+  }
+}
+
+async function shareText(text: string): Promise<'shared' | 'copied' | 'dismissed'> {
+  // Not every system has it, whatever the types say.
+  if (!('share' in navigator)) {
+    await (navigator as Navigator).clipboard.writeText(text)
+    return 'copied'
+  }
+  try {
+    await navigator.share({ text })
+    return 'shared'
+  } catch (failure) {
+    if (failure instanceof DOMException && failure.name === 'AbortError') return 'dismissed'
+    throw failure
   }
 }
 

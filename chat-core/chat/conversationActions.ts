@@ -1,18 +1,31 @@
+import { createChatAppChannel } from '../api/chatApp.ts'
+import { makeRef } from '../api/refs.ts'
 import {
   addMembers,
+  createConversation,
   deleteMyMembership,
   patchConversation,
   postPortalAction,
   removeMember,
   type ConversationChanges,
 } from '../api/teamChat.ts'
-import type { Conversation, ConversationRef } from '../api/types.ts'
+import type { Conversation, ConversationRef, PostingPolicy } from '../api/types.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
 import { changeRow, findRow, upsertConversation } from './rows.ts'
 import type { ChatStore } from './state.ts'
 import { sameAccount } from './world.ts'
 
 export type ConversationActions = ReturnType<typeof createConversationActions>
+
+export type NewGroup = {
+  company: string
+  title: string
+  members: readonly string[]
+} & (
+  /** The company's template decides the rest. */
+  | { template: string }
+  | { kind: 'group' | 'channel'; topic: string; posting_policy?: PostingPolicy }
+)
 
 /**
  * What people do with a whole conversation. The list shows it at once. The functions reject with the server's failure
@@ -24,6 +37,27 @@ export function createConversationActions(chat: ChatStore) {
     chat.setState(({ conversations }) => ({ conversations: changeRow(conversations, ref, changes) }))
 
   return {
+    async createGroup(group: NewGroup): Promise<ConversationRef> {
+      const isCurrent = sameAccount(get)
+      const { company, members, title } = group
+      const { client } = get()
+      const { conversation } = 'template' in group
+        ? await createChatAppChannel(client.forCompany(company), company, {
+            template_key: group.template,
+            title: title.trim(),
+            member_emails: [...members],
+          })
+        : await createConversation(client.forCompany(company), {
+            kind: group.kind,
+            title: title.trim(),
+            topic: group.topic.trim() || undefined,
+            memberEmails: members,
+            postingPolicy: group.posting_policy,
+          })
+      if (isCurrent()) await get().refreshConversations()
+      return makeRef(company, conversation?.conversation_id ?? '')
+    },
+
     async updateConversation(
       ref: ConversationRef,
       { title, topic, posting_policy }: Pick<ConversationChanges, 'title' | 'topic' | 'posting_policy'>,

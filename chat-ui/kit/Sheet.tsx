@@ -99,6 +99,8 @@ export type SheetItemProps = {
   label: string
   /** An icon's name, or an emoji. */
   icon?: string
+  /** The row is one of several choices, or a setting that is on or off. */
+  chosen?: boolean
   danger?: boolean
   onPress: (press: Press) => void
   hint?: string
@@ -107,12 +109,14 @@ export type SheetItemProps = {
   disabled?: boolean
 }
 
-export function SheetItem({ label, icon, danger, onPress, hint, value, chevron, disabled }: SheetItemProps) {
+export function SheetItem({ label, icon: given, chosen, danger, onPress, hint, value, chevron, disabled }: SheetItemProps) {
+  const icon = given ?? (chosen === undefined ? undefined : chosen ? '✓' : '○')
   const compact = use(compactSheetContext)
   return (
     <Pressable
       className={classes(styles.item, compact && styles.compact, danger && styles.danger)}
       aria-label={value ? `${label}, ${value}` : undefined}
+      aria-pressed={chosen}
       hint={hint}
       disabled={disabled}
       onPress={onPress}

@@ -19,15 +19,16 @@ export type PersonRowProps = {
   dimmed?: boolean
   /** The keyboard's cursor is here. */
   active?: boolean
-  /** For rows that can be chosen and stay in the list. */
-  checked?: boolean
+  /** For rows of which several can be chosen. */
+  chosen?: boolean
   trailing?: ReactNode
   compact?: boolean
   hint?: string
 }
 
 export const PersonRow = memo(function PersonRow({
-  member, query = '', subtitle, onPress, dimmed, active = false, checked, trailing, compact, hint = 'Åpne en direktemelding',
+  member, query = '', subtitle, onPress, dimmed, active = false, chosen, trailing, compact,
+  hint = chosen === undefined ? 'Åpne en direktemelding' : undefined,
 }: PersonRowProps) {
   const row = useShown(active)
   const name = memberDisplayName(member)
@@ -38,8 +39,7 @@ export const PersonRow = memo(function PersonRow({
       ref={row}
       className={classes(styles.row, active && styles.active, dimmed && styles.dimmed)}
       aria-label={[name, company, online && 'pålogget'].filter(Boolean).join(', ')}
-      role={checked === undefined ? undefined : 'checkbox'}
-      aria-checked={checked}
+      aria-pressed={chosen}
       hint={hint}
       onPress={() => onPress(member)}
     >
@@ -51,6 +51,7 @@ export const PersonRow = memo(function PersonRow({
           {subtitle ?? about}
         </Text>
       </span>
+      {chosen !== undefined && <span className={styles.choice} aria-hidden>{chosen ? '✓' : '○'}</span>}
       {trailing}
     </Pressable>
   )

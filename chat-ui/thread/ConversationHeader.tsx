@@ -4,7 +4,7 @@ import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import { guestBadge } from '../../chat-core/text/guests.ts'
 import { displayNameFromEmail, typingLine } from '../../chat-core/text/names.ts'
-import { Avatar } from '../conversations/Avatar.tsx'
+import { ConversationAvatar } from '../conversations/ConversationRow.tsx'
 import { otherParticipant } from '../conversations/titles.ts'
 import { Icon } from '../icons/index.ts'
 import { IconButton, PillButton, Pressable, PrimaryPillButton, splitWidth, Text, useWindowSize } from '../kit/index.ts'
@@ -39,7 +39,7 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
           onPress={() =>
             show(isDirect ? { kind: 'contactCard', email: other?.member_email ?? me } : { kind: 'group', conversation: ref })}
         >
-          <Avatar email={(isDirect && other?.member_email) || ref} name={title} size={38} />
+          <ConversationAvatar conversation={conversation} size={38} />
           <span className={styles.lines}>
             <span className={styles.line}>
               {isSecureConversation(conversation) && <Icon name="lock" size={14} />}

@@ -6,6 +6,7 @@ import { readBody, text } from '../core/request.ts'
 /** How long a client counts as in use after it last said so. */
 const ACTIVE_MS = 60_000
 const MOST_PROFILE_CHARACTERS = 64 * 1024
+const MOST_AVATAR_BYTES = 5 * 1024 * 1024
 
 type Profile = {
   account?: { displayName?: string; jobTitle?: string; phone?: string }
@@ -15,7 +16,7 @@ type Profile = {
 /** The person themselves: companies, profile, and which of their clients are in use. */
 export const accountArea: Area = {
   routes(app, core) {
-    const { clock, db, people } = core
+    const { clock, db, files, people } = core
     const profileOf = (person: Person) => JSON.parse(person.profile) as Profile
 
     app.get('/api/companies', c => c.json({ companies: people.companiesOf(c.var.me) }))
@@ -36,6 +37,14 @@ export const accountArea: Area = {
         c.var.me,
       )
       return c.json({ profile })
+    })
+
+    app.post('/api/profile/avatar', async c => {
+      const { file } = await c.req.parseBody()
+      if (!(file instanceof File) || !file.type.startsWith('image/')) throw new Refusal(400, 'Velg et bilde.')
+      if (file.size > MOST_AVATAR_BYTES) throw new Refusal(413, 'Bildet er for stort (maks 5 MB)')
+      people.setAvatar(c.var.me, files.store(new Uint8Array(await file.arrayBuffer()), file.name, file.type))
+      return c.json({ avatar_url: people.card(people.find(c.var.me)!).avatar_url })
     })
 
     app.get('/api/team-chat/contact', c => {

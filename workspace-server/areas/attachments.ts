@@ -131,11 +131,14 @@ function tooLarge(): Refusal {
 }
 
 /** The second origin: whoever holds a valid address may read the file, without any cookie. */
-export function serveFile(request: Request, { files }: Core): Response {
+export function serveFile(request: Request, { files, people }: Core): Response {
   const url = new URL(request.url)
-  const id = url.pathname.split('/')[1] ?? ''
+  const [, first = '', avatar = ''] = url.pathname.split('/')
+  // Profile pictures stand in every list, so their addresses stay the same.
+  const isAvatar = first === 'avatars' && people.isAvatar(avatar)
+  const id = isAvatar ? avatar : first
   const { expires = '', signature = '' } = Object.fromEntries(url.searchParams)
-  const file = files.isValid(id, Number(expires), signature) && files.read(id)
+  const file = (isAvatar || files.isValid(id, Number(expires), signature)) && files.read(id)
   if (!file) return new Response('Adressen er utløpt.', { status: 403 })
 
   const headers = new Headers({

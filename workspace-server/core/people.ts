@@ -1,6 +1,7 @@
 import type { Clock } from './clock.ts'
 import { Refusal } from './answers.ts'
 import type { Database } from './database.ts'
+import { FILES_ORIGIN } from './files.ts'
 
 export const PEOPLE_TABLES = `
 CREATE TABLE IF NOT EXISTS companies (slug TEXT PRIMARY KEY, name TEXT NOT NULL, company_no INTEGER);
@@ -11,6 +12,7 @@ CREATE TABLE IF NOT EXISTS people (
 CREATE TABLE IF NOT EXISTS employees (
   email TEXT NOT NULL, company TEXT NOT NULL, PRIMARY KEY (email, company)
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS avatars (email TEXT PRIMARY KEY, file TEXT NOT NULL);
 `
 
 export type Company = { slug: string; name: string; company_no: number | null }
@@ -19,7 +21,7 @@ export type Person = { email: string; name: string; phone: string; profile: stri
 export type PersonCard = {
   email: string
   display_name: string
-  avatar_url: null
+  avatar_url: string | null
   online: boolean
   last_seen_at: string | null
 }
@@ -35,6 +37,11 @@ export type People = ReturnType<typeof createPeople>
 export function createPeople(db: Database, clock: Clock) {
   /** Open event streams of each person: whoever has one is online. */
   const present = new Map<string, number>()
+
+  /** Profile pictures, which every card shows. */
+  const avatars = new Map(
+    db.all<{ email: string; file: string }>('SELECT email, file FROM avatars').map(({ email, file }) => [email, file]),
+  )
 
   const company = (slug: string) => db.get<Company>('SELECT * FROM companies WHERE slug = ?', slug)
   const find = (email: string) => db.get<Person>('SELECT * FROM people WHERE email = ?', email.trim().toLowerCase())
@@ -63,10 +70,15 @@ export function createPeople(db: Database, clock: Clock) {
     card: (person: Pick<Person, 'email' | 'name' | 'last_seen_at'>): PersonCard => ({
       email: person.email,
       display_name: person.name,
-      avatar_url: null,
+      avatar_url: avatars.has(person.email) ? `${FILES_ORIGIN}/avatars/${avatars.get(person.email)}` : null,
       online: online(person.email),
       last_seen_at: person.last_seen_at,
     }),
+    setAvatar(email: string, file: string) {
+      db.run('INSERT OR REPLACE INTO avatars (email, file) VALUES (?, ?)', email, file)
+      avatars.set(email, file)
+    },
+    isAvatar: (file: string) => [...avatars.values()].includes(file),
     /** Counts an open stream; answers the function that ends it. */
     arrive(email: string): () => void {
       present.set(email, (present.get(email) ?? 0) + 1)

@@ -1,0 +1,88 @@
+import { useStore } from 'zustand'
+import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
+import { isFlaggedUnread } from '../../chat-core/chat/flags.ts'
+import { findRow } from '../../chat-core/chat/rows.ts'
+import { Sheet, SheetItem } from '../kit/index.ts'
+import type { OverlayProps } from '../shell/overlays.tsx'
+import { hasOverlay } from '../shell/unbuilt.ts'
+import { useChat, useStores } from '../stores.tsx'
+
+/** What a person can change about a conversation for themselves. */
+export function ConversationMenu({ conversation: ref, anchor, onClose }: OverlayProps<'conversationMenu'>) {
+  const { chat, chatFlags, messageActions, notices, shell } = useStores()
+  const conversation = useChat(state => findRow(state.conversations, ref))
+  const marked = useStore(chatFlags, state => state.flags.unread)
+  if (!conversation) return null
+  const { archived, muted, pinned, unread_count: unread = 0 } = conversation
+  const title = conversation.display_title || conversation.title || 'Samtale'
+  const isUnread = unread > 0 || isFlaggedUnread(conversation, marked)
+
+  const thenClose = (action: () => void) => () => {
+    action()
+    onClose()
+  }
+  const setFlags = (flags: ConversationChanges) => thenClose(() => {
+    chat.getState().setFlags(ref, flags).catch(() =>
+      notices.getState().show({
+        key: 'conversation-flags',
+        text: 'Kunne ikke endre innstillingen',
+        tone: 'error',
+        retrying: false,
+      }))
+  })
+  const open = (kind: 'conversationNotifications' | 'conversationFiles') => () => {
+    onClose()
+    shell.getState().show({ kind, conversation: ref })
+  }
+  function markRead() {
+    void chatFlags.getState().setUnread(ref, false)
+    if (unread > 0) void messageActions.markConversationRead(ref)
+  }
+  const hasNotifications = hasOverlay('conversationNotifications')
+  return (
+    <Sheet title={title} role="menu" accessibilityLabel={`Valg for samtalen ${title}`} anchor={anchor} onClose={onClose}>
+      <SheetItem
+        icon={pinned ? 'unpin' : 'pin'}
+        label={pinned ? 'Løsne' : 'Fest øverst'}
+        onPress={setFlags({ pinned: !pinned })}
+      />
+      <SheetItem
+        icon={muted ? 'unmute' : 'mute'}
+        label={muted ? 'Slå på varsler' : 'Demp'}
+        // For how long is asked for there.
+        onPress={muted || !hasNotifications ? setFlags({ muted: !muted }) : open('conversationNotifications')}
+      />
+      {hasNotifications && (
+        <SheetItem
+          icon="unmute"
+          label="Varsler og lyd …"
+          hint="Åpner varselinnstillingene for samtalen"
+          onPress={open('conversationNotifications')}
+        />
+      )}
+      {hasOverlay('conversationFiles') && (
+        <SheetItem
+          icon="drive"
+          label="Filer i samtalen …"
+          hint="Alt som er delt her — vedlegg og dokumenter fra Filer"
+          onPress={open('conversationFiles')}
+        />
+      )}
+      {isUnread ? (
+        <SheetItem icon="seen" label="Merk som lest" onPress={thenClose(markRead)} />
+      ) : (
+        <SheetItem
+          icon="mail-unread"
+          label="Merk som ulest"
+          hint="Setter en prikk på samtalen til du åpner den"
+          onPress={thenClose(() => void chatFlags.getState().setUnread(ref, true))}
+        />
+      )}
+      <SheetItem
+        icon="archive"
+        label={archived ? 'Hent frem fra arkivet' : 'Arkiver'}
+        onPress={setFlags({ archived: !archived })}
+      />
+    </Sheet>
+  )
+}
