@@ -32,6 +32,10 @@ export function followDesktop(stores: Stores): () => void {
       chat,
       desktop,
       isWindowActive: () => document.visibilityState === 'visible' && document.hasFocus(),
+      onFocus(act) {
+        window.addEventListener('focus', act)
+        return () => window.removeEventListener('focus', act)
+      },
       visibleConversation: () => visibleConversation(stores),
       onError,
     }),

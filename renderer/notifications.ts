@@ -37,13 +37,15 @@ export type NotificationWorld = {
   /** The conversation on the screen, of the open account. */
   visibleConversation: () => ConversationRef | null
   isWindowActive: () => boolean
+  /** Calls back whenever the window gets the focus; answers how to end that. */
+  onFocus: (act: () => void) => () => void
   /** Hears of failures, as texts for the person. */
   onError: (text: string) => void
 }
 
 /** Watches the unread messages of every account until the answered function is called. */
 export function watchNotifications(world: NotificationWorld): () => void {
-  const { chat, desktop, isWindowActive } = world
+  const { chat, desktop, isWindowActive, onFocus } = world
   const diff = new NotificationDiff()
   /** The last count of each account, which stands while the server can't be asked. */
   const unread = new Map<string, number>()
@@ -93,14 +95,14 @@ export function watchNotifications(world: NotificationWorld): () => void {
     }
   })
   const presence = setInterval(reportPresence, PRESENCE_MS)
-  window.addEventListener('focus', reportPresence)
+  const stopFocus = onFocus(reportPresence)
   startRounds()
   reportPresence()
   return () => {
     stopRounds()
     unsubscribe()
     clearInterval(presence)
-    window.removeEventListener('focus', reportPresence)
+    stopFocus()
   }
 }
 

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { ENVIRONMENTS } from '../common/settings.ts'
+import { buildGroupInviteLink } from '../chat-core/invitations/groupInvite.ts'
+import { readDeepLink } from './deepLinks.ts'
+
+const { stage, dev } = ENVIRONMENTS
+const invitation = buildGroupInviteLink({ baseUrl: stage, company: 'solbakken', conversationId: '1', token: 'a'.repeat(43) })
+
+test.each<[string, string | null, object]>([
+  [invitation, null, { kind: 'invitation' }],
+  ['vaduzuzev://meldinger?doc=solbakken:1', null, { kind: 'later' }],
+  ['vaduzuzev://meldinger?doc=solbakken:1&msg=7', stage, { kind: 'conversation', ref: 'solbakken:1', seq: 7 }],
+  ['vaduzuzev://meldinger?doc=solbakken:1&msg=0', stage, { kind: 'conversation', ref: 'solbakken:1' }],
+  [`${stage}/meldinger?doc=solbakken:1`, dev, { kind: 'nothing' }],
+  ['vaduzuzev://innstillinger/varsler', stage, { kind: 'settings', section: 'varsler' }],
+  ['vaduzuzev://innstillinger/ukjent', stage, { kind: 'settings' }],
+  [`${stage}/mote/ABC123`, stage, { kind: 'meeting', code: 'abc123' }],
+  [`${stage}/mote/abc`, stage, { kind: 'nothing' }],
+  ['vaduzuzev://minnstillinger', stage, { kind: 'nothing' }],
+  ['', stage, { kind: 'nothing' }],
+])('%s, with %s open', (link, baseUrl, target) => expect(readDeepLink(link, baseUrl)).toEqual(target))

@@ -1,0 +1,123 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { accountId } from '../common/account.ts'
+import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat-core/chat/testing/client.ts'
+import { eventually, withWorkspace } from '../chat-core/chat/testing/office.ts'
+import type { ConversationRef } from '../chat-core/api/types.ts'
+import { NotificationDiff, notificationOfMail, type UnreadNotification } from '../chat-core/notifications/unread.ts'
+import type { NotificationPrefs } from '../chat-core/notifications/preferences.ts'
+import type { NotificationPayload } from '../common/records.ts'
+import { createActionRunner, payloadOf, watchNotifications } from './notifications.ts'
+
+const office = withWorkspace()
+const stops: (() => void)[] = []
+afterEach(() => stops.splice(0).forEach(stop => stop()))
+
+test('news is told once, and taken away when it was read elsewhere', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const ref = directWith(chat, JONAS)
+  office.write(JONAS, ref, 'Fra før')
+  const told: NotificationPayload[] = []
+  const gone: string[] = []
+  const badges: number[] = []
+  const problems: string[] = []
+  const screen = { isActive: false, conversation: null as ConversationRef | null }
+  stops.push(
+    watchNotifications({
+      chat,
+      desktop: {
+        notify: async payload => told.push(payload) > 0,
+        async dismissNotification(id) {
+          gone.push(id)
+          return true
+        },
+        async setBadge(count) {
+          badges.push(count)
+          return true
+        },
+      },
+      onFocus: () => () => {},
+      isWindowActive: () => screen.isActive,
+      visibleConversation: () => screen.conversation,
+      onError: text => void problems.push(text),
+    }),
+  )
+  const look = async () => {
+    const before = badges.length
+    await eventually(() => {
+      // A round is skipped while another one runs.
+      chat.setState(({ conversations }) => ({ conversations: [...conversations] }))
+      expect(badges.length).toBeGreaterThan(before + 1)
+    })
+  }
+  await look()
+  expect(told).toEqual([])
+
+  office.write(JONAS, ref, 'Har du tid?')
+  await look()
+  expect(told).toMatchObject([{ title: 'Jonas Berg', body: 'Har du tid?', data: { conversation_id: ref } }])
+  const unread = badges.at(-1)!
+
+  wire.isDown = true
+  await look()
+  expect([badges.at(-1), problems.length > 0]).toEqual([unread, true])
+  wire.isDown = false
+
+  Object.assign(screen, { isActive: true, conversation: ref })
+  office.write(JONAS, ref, 'Du ser dette')
+  await look()
+  expect(told).toHaveLength(1)
+
+  await chat.getState().openConversation(ref)
+  await chat.getState().markRead(chat.getState().thread!.lastMessageSeq)
+  await look()
+  expect(gone).toContain(told[0]!.id)
+})
+
+const account = sessionOf(INGRID)
+const message: UnreadNotification = {
+  notification_id: 7,
+  title: 'Jonas',
+  body_preview: 'Hei',
+  deep_link_path: '/meldinger?client=solbakken&doc=solbakken:1&msg=3',
+}
+const rows = [{ conversation_id: '1', company_slug: 'solbakken', kind: 'channel' as const }]
+
+test.each<[string, UnreadNotification, NotificationPrefs, ConversationRef | null, object | null]>([
+  ['a message', message, {}, null, { id: `${accountId(account)}:7`, title: 'Jonas', data: { message_seq: 3 } }],
+  ['a message of a silent type', message, { types: { channel: { enabled: false } } }, null, null],
+  ['a message of the conversation on the screen', message, {}, 'solbakken:1', null],
+  ['a message without preview', message, { preview: false }, null, { title: 'Zelto Chat', body: 'Du har et nytt varsel' }],
+  ['a page', { notification_id: 'x', deep_link: '/faktura/1' }, {}, null,
+    { title: 'Zelto Chat', body: '', data: { url: `${account.baseUrl}/faktura/1`, conversation_id: undefined } }],
+  ['a broken link', { notification_id: 'x', deep_link: 'https://' }, {}, null, { data: { url: `${account.baseUrl}/meldinger` } }],
+  ['mail', notificationOfMail({ thread_id: 'a b', from_email: 'post@x.no' }), { types: { mail: { enabled: true } } }, null,
+    { title: 'post@x.no', body: 'Uten emne', data: { url: `${account.baseUrl}/inbox?thread=a%20b&account=primary` } }],
+])('%s is shown as the person wants it', (_what, notification, prefs, onScreen, expected) => {
+  const payload = payloadOf(notification, { account, prefs, rows, onScreen })
+  if (expected === null) expect(payload).toBeNull()
+  else expect(payload).toMatchObject(expected)
+})
+
+test('what could not be read is neither new nor gone when it comes back', () => {
+  const diff = new NotificationDiff()
+  const [mail, other] = [{ id: 'mail:1', stamp: 'a' }, { id: '2', stamp: 'a' }]
+  expect(diff.round('a', [mail, other])).toEqual({ fresh: [], stale: [], primed: false })
+  expect(diff.round('a', [], id => id.startsWith('mail:'))).toEqual({ fresh: [], stale: ['2'], primed: true })
+  expect(diff.round('a', [mail, { id: '2', stamp: 'b' }]).fresh).toEqual(['2'])
+  diff.forget([])
+  expect(diff.round('a', [mail, other]).fresh).toEqual([])
+})
+
+test('a reply that comes before the accounts are known is sent once they are', async () => {
+  const chat = await office.signIn(INGRID)
+  const { status } = chat.getState()
+  chat.setState({ status: 'starting' })
+  const handleNotificationAction = vi.fn(async () => ({}))
+  const act = createActionRunner({ chat, actions: { handleNotificationAction }, openUrl() {}, onError() {} })
+  const done = act({ id: '1', data: {}, action: 'reply', text: 'Hei' })
+  expect(handleNotificationAction).not.toHaveBeenCalled()
+  chat.setState({ status })
+  await done
+  expect(handleNotificationAction).toHaveBeenCalledWith({}, 'reply', 'Hei', '1')
+})
