@@ -36,6 +36,8 @@ function endWith(app: { quit(): void; exit(code: number): void }): void {
     if (asked) return app.exit(1)
     asked = true
     app.quit()
+    // A page that hangs must not keep the app alive.
+    setTimeout(() => app.exit(1), 5000).unref()
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
   // A TERM to `npm start` doesn't reach this process; it only gets another parent.

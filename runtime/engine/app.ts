@@ -121,7 +121,11 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
   /** The engine starts when somebody first waits for it: a process that only hands over its command line needs none. */
   whenReady(): Promise<void> {
     this.#ready ??= this.#options.boot().then(
-      () => void (this.#isReady = true),
+      () => {
+        // An app that was ended meanwhile must not begin its work.
+        if (this.#isEnding) return new Promise(() => {})
+        this.#isReady = true
+      },
       error => {
         if (!this.#isEnding) {
           console.error(error instanceof Error ? error.message : error)
