@@ -88,7 +88,8 @@ export function VirtualList<Row extends object>({
   }, [rows])
 
   const latestRows = useRef(rows)
-  useEffect(() => {
+  // Before the effects of whoever uses the list: they may ask for a row that has just come.
+  useLayoutEffect(() => {
     latestRows.current = rows
   })
 
