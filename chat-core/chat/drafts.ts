@@ -110,7 +110,9 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
 
     /** Puts the stored draft into the field of a conversation that opens. */
     open(ref: ConversationRef): void {
-      if (!unsaved.has(ref)) setText(ref, findRow(get().conversations, ref)?.draft?.text ?? '')
+      const stored = findRow(get().conversations, ref)?.draft?.text ?? ''
+      // The server keeps no spaces at the ends, but the person goes on from them.
+      if (!unsaved.has(ref) && textOf(ref).trim() !== stored) setText(ref, stored)
     },
 
     /** Keeps the draft of this device in a row that the server was asked for at `askedAt`. */

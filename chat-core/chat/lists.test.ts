@@ -101,7 +101,7 @@ test('a draft belongs to who writes it: no old answer of the server takes its pl
   expect([draftOf(), field()]).toEqual(['Hei du', 'Hei du '])
   await eventually(() => expect(wire.count(DRAFT)).toBe(1))
   await ingrid.getState().openConversation(ref)
-  expect(field()).toBe('Hei du')
+  expect(field()).toBe('Hei du ')
 
   // Sent: the field is emptied, and the list may not bring the text back.
   ingrid.getState().saveDraft(ref, '')

@@ -16,22 +16,23 @@ export function useFileDropAndPaste(ref: ConversationRef, active: boolean): void
       event.preventDefault()
       attachments.getState().stageFiles(files, { conversationId: ref })
     }
+    function offer(event: DragEvent) {
+      if (!carriesFiles(event)) return
+      setDragging(isOverChat(event))
+      if (!isOverChat(event)) return
+      event.preventDefault()
+      event.dataTransfer!.dropEffect = 'copy'
+    }
     const listeners = {
       paste(event: ClipboardEvent) {
         if (!isOverChat(event) || isFormattedText(event.clipboardData)) return
         stage(event, event.clipboardData)
       },
-      dragenter(event: DragEvent) {
-        if (carriesFiles(event)) setDragging(isOverChat(event))
-      },
+      dragenter: offer,
+      dragover: offer,
       dragleave(event: DragEvent) {
         // Between two elements of the page it names the next one.
         if (!event.relatedTarget) setDragging(false)
-      },
-      dragover(event: DragEvent) {
-        if (!carriesFiles(event) || !isOverChat(event)) return
-        event.preventDefault()
-        event.dataTransfer!.dropEffect = 'copy'
       },
       drop(event: DragEvent) {
         setDragging(false)
