@@ -32,7 +32,7 @@ export function MessageList({ conversation }: { conversation: ConversationRef })
 
   const onView = useCallback((now: ListView) => {
     view.setState(now)
-    chat.getState().setAtEnd(now.fromEnd < 2)
+    chat.getState().setAtEnd(now.follows)
   }, [chat, view])
   const loadOlder = useCallback(() => void chat.getState().loadOlder(), [chat])
   const drawRow = useCallback((row: MessageListRow) => <Row row={row} isGroup={isGroup} />, [isGroup])

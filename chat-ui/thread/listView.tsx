@@ -10,13 +10,13 @@ import type { MessageListRow } from './messageRows.ts'
 
 export type ListViewStore = StoreApi<ListView>
 
-export const createListView = (): ListViewStore => createStore<ListView>()(() => ({ fromEnd: 0, topKey: null }))
+export const createListView = (): ListViewStore => createStore<ListView>()(() => ({ fromEnd: 0, follows: true, topKey: null }))
 
 /** So far from the newest message, a button leads back. */
 const awayFrom = 320
 
 export function ToEndButton({ view, onPress }: { view: ListViewStore; onPress: () => void }) {
-  const isAway = useStore(view, state => state.fromEnd > awayFrom)
+  const isAway = useStore(view, state => !state.follows && state.fromEnd > awayFrom)
   return isAway && <ToEnd onPress={onPress} />
 }
 
@@ -50,7 +50,7 @@ export function DayLabel({ view, rows }: { view: ListViewStore; rows: readonly M
     let timer: ReturnType<typeof setTimeout> | undefined
     const stop = view.subscribe((now, before) => {
       // While the list follows its end, it moves by itself.
-      if (now.fromEnd < 2 || now.fromEnd === before.fromEnd) return
+      if (now.follows || now.fromEnd === before.fromEnd) return
       setIsMoving(true)
       clearTimeout(timer)
       timer = setTimeout(() => setIsMoving(false), restMs)
@@ -61,7 +61,8 @@ export function DayLabel({ view, rows }: { view: ListViewStore; rows: readonly M
     }
   }, [view])
   const top = rows.find(row => row.key === topKey)
-  const day = top && 'day' in top ? top.day : ''
+  // A separator on top says it already.
+  const day = top && 'day' in top && top.type !== 'day' ? top.day : ''
   return (
     <div className={classes(styles.floating, isMoving && day && styles.moving)} aria-hidden>
       <span className={styles.pill}>{day}</span>

@@ -1,4 +1,4 @@
-import { memo, useState, type KeyboardEvent } from 'react'
+import { memo, useState, type KeyboardEvent, type SyntheticEvent } from 'react'
 import { useStore } from 'zustand'
 import type { Message } from '../../../chat-core/api/types.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
@@ -22,18 +22,24 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
   const isChoosing = useStore(overlays, state => state.selected.length > 0) && message !== null
   const isChosen = useStore(overlays, state => state.selected.includes(seq))
   const isHighlighted = useStore(overlays, state => state.highlighted === seq)
-  const [isActive, setIsActive] = useState(false)
+  const [isHovered, setIsHovered] = useState(false)
+  const [isFocused, setIsFocused] = useState(false)
 
-  const choose = () => overlays.getState().toggleSelected(seq)
+  /** While messages are being chosen, a press anywhere on one chooses it, whatever it would do else. */
   const choosing = isChoosing && {
     role: 'checkbox',
     tabIndex: 0,
     'aria-checked': isChosen,
-    onClick: choose,
-    onKeyDown(event: KeyboardEvent) {
-      if (event.key !== ' ' && event.key !== 'Enter') return
+    onPointerDownCapture: (event: SyntheticEvent) => event.stopPropagation(),
+    onClickCapture(event: SyntheticEvent) {
       event.preventDefault()
-      choose()
+      event.stopPropagation()
+      overlays.getState().toggleSelected(seq)
+    },
+    onKeyDown(event: KeyboardEvent) {
+      if (event.target !== event.currentTarget || (event.key !== ' ' && event.key !== 'Enter')) return
+      event.preventDefault()
+      overlays.getState().toggleSelected(seq)
     },
   }
   return (
@@ -42,21 +48,20 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
       role="article"
       tabIndex={-1}
       data-message
-      onPointerEnter={() => setIsActive(true)}
-      onPointerLeave={() => setIsActive(false)}
-      onFocus={event => setIsActive(event.target.matches(':focus-visible'))}
-      onBlur={() => setIsActive(false)}
+      onPointerEnter={() => setIsHovered(true)}
+      onPointerLeave={() => setIsHovered(false)}
+      onFocus={event => setIsFocused(event.target.matches(':focus-visible'))}
+      onBlur={() => setIsFocused(false)}
       {...(message && !isChoosing && rightClickProps(at => overlays.getState().show({ kind: 'menu', message, at })))}
       {...choosing}
     >
       {isChoosing && <span className={classes(styles.check, isChosen && styles.checked)} aria-hidden>{isChosen && '✓'}</span>}
       {isGroup && !mine && message && <Face email={message.sender_email} isShown={trailing} />}
-      {/* While messages are being chosen, a press anywhere on one chooses it. */}
-      <div className={classes(styles.column, mine && styles.mine)} inert={isChoosing}>
+      <div className={classes(styles.column, mine && styles.mine)}>
         <MessageBubble item={item} isGroup={isGroup} isHighlighted={isHighlighted} />
       </div>
       <div className={classes(styles.side, mine && styles.mine)}>
-        {isActive && !isChoosing && message && !message.deleted && <MessageHoverBar message={message} />}
+        {(isHovered || isFocused) && !isChoosing && message && !message.deleted && <MessageHoverBar message={message} />}
       </div>
     </div>
   )
