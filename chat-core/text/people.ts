@@ -7,9 +7,14 @@ export function memberDisplayName(member: DirectoryMember): string {
   return (member.name || member.display_name || '').trim() || displayNameFromEmail(member.email)
 }
 
+/** Null when a word of the query doesn't fit the member at all. */
+export function memberQueryScore(member: DirectoryMember, query: string): number | null {
+  return scoreWords(foldMember(member), searchWords(query))
+}
+
 /** How well one folded word fits a member; 0 when it doesn't. */
-export function memberTokenScore(member: DirectoryMember, word: string): number {
-  const { name, initials, local, email, companies } = foldMember(member)
+function scoreWord({ all, name, initials, local, email, companies }: FoldedMember, word: string): number {
+  if (!all.includes(word)) return 0
   const wordStart = ` ${word}`
   if (name === wordStart) return 120
   if (name.startsWith(wordStart)) return 100
@@ -19,11 +24,6 @@ export function memberTokenScore(member: DirectoryMember, word: string): number 
   if (name.includes(word)) return 60
   if (email.split('@', 1)[0]!.includes(word) || (/[@.]/.test(word) && email.includes(word))) return 40
   return word.length >= 2 && companies.includes(wordStart) ? 20 : 0
-}
-
-/** Null when a word of the query doesn't fit the member at all. */
-export function memberQueryScore(member: DirectoryMember, query: string): number | null {
-  return scoreWords(member, searchWords(query))
 }
 
 export type RankOptions = {
@@ -40,19 +40,13 @@ export function rankMembers(
   { companySlug = '', recent = [], limit = 0 }: RankOptions = {},
 ): DirectoryMember[] {
   const words = searchWords(query)
-  const people = new Map<string, DirectoryMember>()
-  for (const member of members) {
-    if (companySlug && companySlug !== 'direct' && member.company_slug !== companySlug) continue
-    const email = member.email.toLowerCase()
-    const known = people.get(email)
-    if (!known || (!hasName(known) && hasName(member))) people.set(email, member)
-  }
   const recency = new Map(recent.map((email, index) => [email.toLowerCase(), recent.length - index]))
-  const ranked = [...people].flatMap(([email, member]) => {
-    const score = scoreWords(member, words)
-    return score === null ? [] : [{ member, score, recency: recency.get(email) ?? 0, name: memberDisplayName(member) }]
+  const ranked = peopleByName(members, companySlug === 'direct' ? '' : companySlug).flatMap(({ email, member, folded }) => {
+    const score = scoreWords(folded, words)
+    return score === null ? [] : [{ member, score, recency: recency.get(email) ?? 0 }]
   })
-  ranked.sort((a, b) => b.score - a.score || b.recency - a.recency || byName.compare(a.name, b.name))
+  // Those who are equal stay in the order of their names.
+  ranked.sort((a, b) => b.score - a.score || b.recency - a.recency)
   return (limit > 0 ? ranked.slice(0, limit) : ranked).map(({ member }) => member)
 }
 
@@ -115,15 +109,40 @@ export async function loadDirectoryAcrossCompanies(
   return [...directory.values()]
 }
 
+type Person = { email: string; member: DirectoryMember; folded: FoldedMember }
+
+// Folding and sorting five thousand names takes longer than a key press may, so it is done once for each list.
+const sorted = new WeakMap<readonly DirectoryMember[], Map<string, Person[]>>()
+
+/** Everybody once, in the company that is given or in all of them. */
+function peopleByName(members: readonly DirectoryMember[], company: string): Person[] {
+  const lists = sorted.get(members) ?? new Map<string, Person[]>()
+  sorted.set(members, lists)
+  const known = lists.get(company)
+  if (known) return known
+  const people = new Map<string, DirectoryMember>()
+  for (const member of members) {
+    if (company && member.company_slug !== company) continue
+    const email = member.email.toLowerCase()
+    const other = people.get(email)
+    if (!other || (!hasName(other) && hasName(member))) people.set(email, member)
+  }
+  const list = [...people]
+    .map(([email, member]) => ({ email, member, name: memberDisplayName(member), folded: foldMember(member) }))
+    .sort((a, b) => byName.compare(a.name, b.name))
+  lists.set(company, list)
+  return list
+}
+
 const byName = new Intl.Collator('nb-NO')
 
 const hasName = (member: DirectoryMember) => Boolean(member.name || member.display_name)
 
-function scoreWords(member: DirectoryMember, words: readonly string[]): number | null {
+function scoreWords(member: FoldedMember, words: readonly string[]): number | null {
   if (words.length === 0) return 0
-  let sum = foldMember(member).name.startsWith(` ${words.join(' ')}`) ? 50 : 0
+  let sum = member.name.startsWith(` ${words.join(' ')}`) ? 50 : 0
   for (const word of words) {
-    const score = memberTokenScore(member, word)
+    const score = scoreWord(member, word)
     if (score === 0) return null
     sum += score
   }
@@ -131,23 +150,21 @@ function scoreWords(member: DirectoryMember, words: readonly string[]): number |
 }
 
 /** Texts with a blank before each word, so that " ka" is found where a word begins with "ka". */
-type FoldedMember = { name: string; initials: string; local: string; email: string; companies: string }
-
-// Folding five thousand colleagues anew at every key would be felt.
-const folded = new WeakMap<DirectoryMember, FoldedMember>()
+type FoldedMember = {
+  name: string
+  initials: string
+  local: string
+  email: string
+  companies: string
+  /** Most members don't fit, and this tells so at once. */
+  all: string
+}
 
 function foldMember(member: DirectoryMember): FoldedMember {
-  const known = folded.get(member)
-  if (known) return known
   const name = ` ${foldForSearch(memberDisplayName(member))}`
+  const initials = name.replace(/ (.?)[^ ]*/g, '$1')
   const email = foldForSearch(member.email)
-  const fresh = {
-    name,
-    initials: name.replace(/ (.?)[^ ]*/g, '$1'),
-    local: ` ${email.split('@', 1)[0]!.replace(/[._-]+/g, ' ')}`,
-    email,
-    companies: ` ${foldForSearch([member.company_name, ...(member.companies ?? [])].join(' '))}`,
-  }
-  folded.set(member, fresh)
-  return fresh
+  const local = ` ${email.split('@', 1)[0]!.replace(/[._-]+/g, ' ')}`
+  const companies = ` ${foldForSearch([member.company_name, ...(member.companies ?? [])].join(' '))}`
+  return { name, initials, local, email, companies, all: [name, initials, email, companies].join('\n') }
 }

@@ -17,13 +17,9 @@ import { useOpenLink } from '../thread/openLink.ts'
 import styles from './ContactCard.module.css'
 import { useGuardedRun } from './useGuardedRun.ts'
 
+/** Who somebody is, how to reach them, and the way to write to them. */
 export function ContactCard({ email: given, onClose }: OverlayProps<'contactCard'>) {
   const email = given.trim().toLowerCase()
-  return <Card key={email} email={email} onClose={onClose} />
-}
-
-/** Who somebody is, how to reach them, and the way to write to them. */
-function Card({ email, onClose }: { email: string; onClose: () => void }) {
   const { chat } = useStores()
   const { copyText } = useHost()
   const me = useChat(state => state.me)

@@ -12,15 +12,10 @@ import { DialogBody } from './DialogBody.tsx'
 import styles from './dialogs.module.css'
 import { useGuardedRun } from './useGuardedRun.ts'
 
-/** Another link is another invitation. */
-export function InviteDialog(props: OverlayProps<'invite'>) {
-  return <Invitations key={props.link} {...props} />
-}
-
 type Previewed = { invite: GroupInvite; preview: InvitePreview }
 
 /** Shares the app with others, and leads into a group by a link that somebody has shared. */
-function Invitations({ link: received = '', onClose }: OverlayProps<'invite'>) {
+export function InviteDialog({ link: received = '', onClose }: OverlayProps<'invite'>) {
   const { chat } = useStores()
   const { copyText, shareText } = useHost()
   const [link, setLink] = useState(received)
