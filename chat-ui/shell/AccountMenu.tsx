@@ -24,9 +24,7 @@ export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
   return (
     <Sheet role="menu" accessibilityLabel="Konto og innstillinger" anchor={anchor} onClose={onClose}>
       <AccountSwitcherList onDone={onClose} />
-      {hasOverlay('contactCard') && (
-        <SheetItem icon="person" label="Min profil" onPress={open({ kind: 'contactCard', email: me })} />
-      )}
+      <SheetItem icon="person" label="Min profil" onPress={open({ kind: 'contactCard', email: me })} />
       {hasOverlay('settings') && (
         <SheetItem
           icon="settings"
@@ -48,9 +46,7 @@ export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
           onPress={open({ kind: 'companyPicker', request: { mode: 'home' } })}
         />
       )}
-      {hasOverlay('invite') && (
-        <SheetItem icon="invite" label="Inviter til Zelto" onPress={open({ kind: 'invite' })} />
-      )}
+      <SheetItem icon="invite" label="Inviter til Zelto" onPress={open({ kind: 'invite' })} />
       <SheetItem icon="signout" label="Logg ut" danger onPress={choose(() => void chat.getState().signOut())} />
     </Sheet>
   )

@@ -16,7 +16,6 @@ import { Overlays } from './overlays.tsx'
 import { Rail } from './Rail.tsx'
 import { SectionContent } from './sections.tsx'
 import { BottomTabBar } from './TabBar.tsx'
-import { hasOverlay } from './unbuilt.ts'
 
 /** Login until somebody is signed in, then the frame with the section that was chosen. */
 export function App({ signIn, brand, keys, device }: {
@@ -97,16 +96,14 @@ function ListColumn({ className }: { className?: string }) {
     <section className={className} aria-label="Samtaler">
       <Bars />
       <ConversationPane />
-      {hasOverlay('newMessage') && (
-        <Pressable
-          className={styles.newMessage}
-          aria-label="Ny melding"
-          title="Ny melding"
-          onPress={() => shell.getState().show({ kind: 'newMessage' })}
-        >
-          <Icon name="compose" size={24} />
-        </Pressable>
-      )}
+      <Pressable
+        className={styles.newMessage}
+        aria-label="Ny melding"
+        title="Ny melding"
+        onPress={() => shell.getState().show({ kind: 'newMessage' })}
+      >
+        <Icon name="compose" size={24} />
+      </Pressable>
     </section>
   )
 }

@@ -12,7 +12,6 @@ import { EnvironmentBadge } from './EnvironmentBadge.tsx'
 import { menuIcon, useBadges, useCompanyFolders, useNavigation } from './navigation.ts'
 import type { OverlayProps } from './overlays.tsx'
 import { FolderIcon } from './Rail.tsx'
-import { hasOverlay } from './unbuilt.ts'
 
 /** Every place of the app by its full name. In a wide window it opens beside the rail. */
 export function Drawer({ onClose }: OverlayProps<'drawer'>) {
@@ -49,18 +48,16 @@ function DrawerContent() {
     <>
       <Account />
       <nav className={styles.places} aria-label="Steder">
-        {hasOverlay('newMessage') && (
-          <Pressable
-            className={styles.compose}
-            data-sheet-item
-            onPress={() => {
-              setTab('chats')
-              show({ kind: 'newMessage' })
-            }}
-          >
-            <Icon name="compose" size={18} /> Ny melding
-          </Pressable>
-        )}
+        <Pressable
+          className={styles.compose}
+          data-sheet-item
+          onPress={() => {
+            setTab('chats')
+            show({ kind: 'newMessage' })
+          }}
+        >
+          <Icon name="compose" size={18} /> Ny melding
+        </Pressable>
         <DrawerItem
           label="Lagrede meldinger"
           icon={<Icon name="saved" size={19} />}

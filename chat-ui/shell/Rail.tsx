@@ -9,7 +9,6 @@ import { useShell, useStores } from '../stores.tsx'
 import { AccountButton } from './AccountButton.tsx'
 import { menuIcon, useBadges, useCompanyFolders } from './navigation.ts'
 import styles from './Rail.module.css'
-import { hasOverlay } from './unbuilt.ts'
 
 /** The narrow strip at the left of a wide window that leads everywhere. */
 export function Rail({ sections, brand }: { sections: readonly NavSection[]; brand?: ReactNode }) {
@@ -23,14 +22,12 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
       <div className={styles.head}>
         {brand ?? <span className={styles.brand}>ZELTO</span>}
         <IconButton icon="menu" label="Meny" size={40} onPress={() => show({ kind: 'drawer' })} />
-        {hasOverlay('newMessage') && (
-          <IconButton
-            icon="compose"
-            label="Ny melding"
-            className={styles.compose}
-            onPress={() => show({ kind: 'newMessage' })}
-          />
-        )}
+        <IconButton
+          icon="compose"
+          label="Ny melding"
+          className={styles.compose}
+          onPress={() => show({ kind: 'newMessage' })}
+        />
       </div>
       <div className={styles.places}>
         {folders.map(folder => <FolderItem key={`${folder.kind}:${folder.slug}`} folder={folder} />)}

@@ -8,7 +8,6 @@ import { ConversationAvatar } from '../conversations/ConversationRow.tsx'
 import { otherParticipant } from '../conversations/titles.ts'
 import { Icon } from '../icons/index.ts'
 import { IconButton, PillButton, Pressable, PrimaryPillButton, splitWidth, Text, useWindowSize } from '../kit/index.ts'
-import { hasOverlay } from '../shell/unbuilt.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './ConversationHeader.module.css'
 
@@ -35,7 +34,6 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
         <Pressable
           className={styles.details}
           aria-label={`${title} — samtaledetaljer`}
-          disabled={!hasOverlay(isDirect ? 'contactCard' : 'group')}
           onPress={() =>
             show(isDirect ? { kind: 'contactCard', email: other?.member_email ?? me } : { kind: 'group', conversation: ref })}
         >
@@ -66,7 +64,7 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
         size={40}
         onPress={() => overlays.getState().show({ kind: 'search' })}
       />
-      {width >= splitWidth && hasOverlay('conversationMenu') && (
+      {width >= splitWidth && (
         <IconButton
           icon="more"
           label="Flere valg for samtalen"

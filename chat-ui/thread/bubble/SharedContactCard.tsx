@@ -1,7 +1,6 @@
 import { phoneCallLink, type SharedContact } from '../../../chat-core/sharing/contactCard.ts'
 import { Icon, type IconName } from '../../icons/index.ts'
 import { classes, Pressable, Text } from '../../kit/index.ts'
-import { hasOverlay } from '../../shell/unbuilt.ts'
 import { useStores } from '../../stores.tsx'
 import { useOpenLink } from '../openLink.ts'
 import styles from './shared.module.css'
@@ -26,7 +25,7 @@ export function SharedContactCard({ contact, mine }: { contact: SharedContact; m
           // Whoever wrote the address could else add recipients and a text to the mail.
           <ContactAction label="E-post" icon="mail" onPress={() => void openLink(`mailto:${encodeAddress(email)}`)} />
         )}
-        {email && hasOverlay('contactCard') && (
+        {email && (
           <ContactAction
             label="Åpne kort"
             icon="person"
