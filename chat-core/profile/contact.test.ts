@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cardFormOf, mergeProfileCardEdit } from './cardEdit.ts'
 import { contactLinks, contactShareText, presenceText, profileLinkUrl } from './contact.ts'
 
 test.each([
@@ -35,4 +36,14 @@ test('a card tells when somebody was here and can be sent as a text', () => {
     location: 'Ålesund',
     website: 'x.no/',
   })).toBe('Kari Nordmann\nBaker\nÅlesund\nE-post: kari@x.no\nNettside: https://x.no/')
+})
+
+test('an edited card leaves the rest of the profile alone', () => {
+  const form = { ...cardFormOf({ email: 'kari@x.no', phone: '12345', location: 'Oslo' }), phone: '', website: ' x.no ' }
+  const profile = { settings: { theme: 'dark' }, account: { phone: '12345', locale: 'nb' }, card: 'not a record' }
+  expect(mergeProfileCardEdit(profile, form)).toEqual({
+    settings: { theme: 'dark' },
+    account: { displayName: '', jobTitle: '', phone: '', locale: 'nb' },
+    card: { department: '', location: 'Oslo', linkedin: '', website: 'https://x.no' },
+  })
 })

@@ -1,7 +1,4 @@
-import { useEffect, useState } from 'react'
-import { getContact } from '../../chat-core/api/teamChat.ts'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
-import { sameAccount } from '../../chat-core/chat/world.ts'
 import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profile/avatar.ts'
 import {
   contactLinks, contactRoleLine, contactShareText, presenceText, type ContactLink,
@@ -15,11 +12,17 @@ import type { OverlayProps } from '../shell/overlays.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import { useOpenLink } from '../thread/openLink.ts'
 import styles from './ContactCard.module.css'
+import { ProfileEditor } from './ProfileEditor.tsx'
+import { useContact } from './useContact.ts'
 import { useGuardedRun } from './useGuardedRun.ts'
 
-/** Who somebody is, how to reach them, and the way to write to them. */
-export function ContactCard({ email: given, onClose }: OverlayProps<'contactCard'>) {
-  const email = given.trim().toLowerCase()
+/** Who somebody is. My own card can be changed in the same place. */
+export function ContactCard({ email, editing, onClose }: OverlayProps<'contactCard'>) {
+  const View = editing ? ProfileEditor : Card
+  return <View email={email.trim().toLowerCase()} onClose={onClose} />
+}
+
+function Card({ email, onClose }: { email: string; onClose: () => void }) {
   const { chat } = useStores()
   const { copyText } = useHost()
   const me = useChat(state => state.me)
@@ -74,24 +77,6 @@ export function ContactCard({ email: given, onClose }: OverlayProps<'contactCard
       {status && <Text as="p" size="secondary" tone="muted" role="status" className={styles.status}>{status}</Text>}
     </Sheet>
   )
-}
-
-function useContact(email: string) {
-  const { chat } = useStores()
-  const [contact, setContact] = useState<ContactProfile | null>(null)
-  const [failure, setFailure] = useState('')
-  useEffect(() => {
-    let isGone = false
-    const isCurrent = sameAccount(chat.getState)
-    getContact(chat.getState().client, email).then(
-      answer => !isGone && isCurrent() && setContact(answer),
-      (error: Error) => !isGone && setFailure(error.message || 'Fant ikke profilen.'),
-    )
-    return () => {
-      isGone = true
-    }
-  }, [chat, email])
-  return { contact, setContact, failure }
 }
 
 type ActionsProps = Pick<ReturnType<typeof useGuardedRun>, 'busy' | 'run'> & {

@@ -1,9 +1,11 @@
 import { useStore } from 'zustand'
 import { findMessage } from '../../../chat-core/chat/merging.ts'
 import { findRow } from '../../../chat-core/chat/rows.ts'
+import { AttachMenu } from '../../composer/AttachMenu.tsx'
 import { ForwardPicker } from '../../conversations/ForwardPicker.tsx'
 import { ThreadSearch } from '../../conversations/ThreadSearch.tsx'
 import { ConfirmDialog, useKeys } from '../../kit/index.ts'
+import { ContactPicker } from '../../people/ContactPicker.tsx'
 import { useChat, useStores } from '../../stores.tsx'
 import { EmojiPicker } from '../emoji/EmojiPicker.tsx'
 import { ImageViewer } from './ImageViewer.tsx'
@@ -36,6 +38,10 @@ export function ThreadOverlays() {
       return <SeenBySheet message={overlay.message} conversation={conversation} onClose={close} />
     case 'image':
       return <ImageViewer image={overlay.image} onClose={close} />
+    case 'attach':
+      return <AttachMenu conversation={conversation.conversation_id} onClose={close} />
+    case 'contact':
+      return <ContactPicker onClose={close} />
     case 'forward':
       return <ForwardPicker messages={overlay.messages} onClose={close} />
     case 'search':

@@ -13,6 +13,9 @@ export type ThreadOverlay =
   | { kind: 'image'; image: ImageTarget }
   | { kind: 'delete'; seqs: readonly number[] }
   | { kind: 'forward'; messages: readonly Message[] }
+  /** What can be sent besides a text. */
+  | { kind: 'attach' }
+  | { kind: 'contact' }
   /** Looks for a text in this conversation. */
   | { kind: 'search' }
 

@@ -1,0 +1,27 @@
+import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { Sheet, SheetItem } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
+import { pickFiles } from './pickFiles.ts'
+
+/** What can be sent besides a text. Files wait above the composer until it is sent. */
+export function AttachMenu({ conversation: ref, onClose }: { conversation: ConversationRef; onClose: () => void }) {
+  const { attachments, chat, overlays } = useStores()
+  const attach = (accept?: string) => async () => {
+    onClose()
+    const { adoption } = chat.getState()
+    const files = await pickFiles(accept)
+    if (chat.getState().adoption === adoption) attachments.getState().stageFiles(files, { conversationId: ref })
+  }
+  return (
+    <Sheet dialog role="menu" title="Legg ved" onClose={onClose}>
+      <SheetItem icon="image" label="Galleri" hint="Bilder og video — flere om gangen" onPress={attach('image/*,video/*')} />
+      <SheetItem icon="file" label="Fil" hint="Dokument fra enheten" onPress={attach()} />
+      <SheetItem
+        icon="person"
+        label="Kontakt"
+        hint="Del en kollega sitt kort"
+        onPress={() => overlays.getState().show({ kind: 'contact' })}
+      />
+    </Sheet>
+  )
+}
