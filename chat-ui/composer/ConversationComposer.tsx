@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
@@ -9,7 +9,7 @@ import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { ComposerInput } from './ComposerInput.tsx'
 import styles from './ConversationComposer.module.css'
-import { pickFiles } from './pickFiles.ts'
+import { QuickActions } from './QuickActions.tsx'
 import { sendText } from './sendText.ts'
 import type { ReplyTarget } from './strips.tsx'
 import { useFileDropAndPaste } from './useFileDropAndPaste.ts'
@@ -22,7 +22,7 @@ import { useThreadShortcuts } from './useThreadShortcuts.ts'
  */
 export function ConversationComposer({ conversation: ref }: { conversation: ConversationRef }) {
   const stores = useStores()
-  const { attachments, chat, composer, secure } = stores
+  const { chat, composer, overlays, secure } = stores
   const row = useChat(state => findRow(state.conversations, ref))
   const me = useChat(state => state.me)
   const answered = useChat(state => state.replyTo)
@@ -32,6 +32,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const keys = useStore(secure, state => state.status)
   const mentions = useMemo(() => othersIn(row?.participants, me), [row?.participants, me])
   const screenshots = useScreenshots(ref)
+  const [prompts, setPrompts] = useState(0)
 
   const text = editing ? editText : draft
   const canPost = row !== undefined && row.can_post !== false
@@ -55,14 +56,15 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
     if (editing) composer.getState().setEditText(next)
     else chat.getState().saveDraft(ref, next)
   }
-  async function attach() {
-    const { adoption } = chat.getState()
-    const files = await pickFiles()
-    if (chat.getState().adoption === adoption) attachments.getState().stageFiles(files, { conversationId: ref })
+  function addPrompt(prompt: string) {
+    // What has been written already stays above it.
+    change(draft.trim() ? `${draft.trimEnd()}\n${prompt}` : prompt)
+    setPrompts(prompts + 1)
   }
 
   return (
     <footer className={styles.foot}>
+      {!editing && <QuickActions actions={row?.appearance?.quick_actions ?? []} onPrompt={addPrompt} />}
       <ComposerInput
         value={text}
         onChangeValue={change}
@@ -74,11 +76,11 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         mentions={mentions}
         replyTo={stripOf(editing, answered)}
         onCancelReply={cancel}
-        onAttach={takesFiles ? () => void attach() : undefined}
+        onAttach={takesFiles ? () => overlays.getState().show({ kind: 'attach' }) : undefined}
         screenshot={(canCapture && screenshots) || undefined}
         uploadsFor={ref}
         keepsUploads={editing !== null}
-        focusOn={`${editing?.message_seq} ${answered?.message_seq}`}
+        focusOn={`${editing?.message_seq} ${answered?.message_seq} ${prompts}`}
       />
     </footer>
   )

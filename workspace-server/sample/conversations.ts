@@ -14,12 +14,19 @@ type Line = {
   sharesLocation?: true
 }
 
+/** How a group looks, and what its owners put within reach. */
+export type SampleAppearance = {
+  emoji?: string
+  composer_placeholder?: string
+  quick_actions?: { kind: 'prompt' | 'screen' | 'link'; label: string; value: string }[]
+}
+
 export type Script = {
   company: string
   kind: 'direct' | 'group' | 'channel' | 'portal'
   title?: string
   topic?: string
-  emoji?: string
+  appearance?: SampleAppearance
   /** First names; the first one owns the conversation. */
   members: string[]
   guests?: string[]
@@ -88,7 +95,14 @@ export const SCRIPTS: readonly Script[] = [
     kind: 'group',
     title: 'Fredagskake',
     topic: 'Hvem baker, og hva blir det?',
-    emoji: '🎂',
+    appearance: {
+      emoji: '🎂',
+      composer_placeholder: 'Kake, kaffe eller begge deler?',
+      quick_actions: [
+        { kind: 'prompt', label: 'Jeg baker', value: 'Jeg baker på fredag: ' },
+        { kind: 'prompt', label: 'Oppskrift', value: 'Oppskriften:\n' },
+      ],
+    },
     members: ['Ingrid', 'Jonas', 'Marte', 'Anders', 'Silje', 'Åse', 'Emil'],
     unread: { Ingrid: 1, Jonas: 3 },
     lines: [

@@ -5,7 +5,7 @@ import { newConversationId } from '../core/conversations.ts'
 import type { Area, Core } from '../core/core.ts'
 import type { Attachment, LiveLocation } from '../core/messages.ts'
 import { newPassword, setPassword } from '../core/passwords.ts'
-import { CUSTOMERS_WITH_NAMES, SCRIPTS, type Script } from './conversations.ts'
+import { CUSTOMERS_WITH_NAMES, SCRIPTS, type SampleAppearance, type Script } from './conversations.ts'
 import { document, photo, type SampleFile } from './files.ts'
 import { COMPANIES, emailOf, PEOPLE, phoneOf } from './people.ts'
 import { createRandom, CUSTOMERS, dailyCard, exchange, pick, recipe, type Random } from './talk.ts'
@@ -143,7 +143,7 @@ type Place = {
   title?: string
   topic?: string
   mode?: string
-  emoji?: string
+  appearance?: SampleAppearance
   postingPolicy?: string
   pinned?: number
 }
@@ -160,7 +160,7 @@ function addConversation({ db, clock }: Core, place: Place, rows: Row[]): string
     place.mode,
     place.title,
     place.topic,
-    place.emoji ? JSON.stringify({ emoji: place.emoji }) : null,
+    place.appearance ? JSON.stringify(place.appearance) : null,
     place.postingPolicy ?? 'open',
     clock.iso((rows[0]?.at ?? clock.now()) - 60_000),
     rows.length,
