@@ -44,7 +44,7 @@ export type VirtualListProps<Row extends object> = {
  * is being read stays where it is, whatever comes or goes around it.
  */
 export function VirtualList<Row extends object>({
-  rows, rowKey, children, estimate = 64, onView, onNearStart, label, className, ref,
+  rows: allRows, rowKey, children, estimate = 64, onView, onNearStart, label, className, ref,
 }: VirtualListProps<Row>) {
   const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<VirtualizerHandle>(null)
@@ -56,8 +56,16 @@ export function VirtualList<Row extends object>({
 
   const [reading, setReading] = useState<Row | null>(null)
   // The virtualizer wants to know, in the very render that brings new rows, whether the rows above have changed.
-  const [shown, setShown] = useState({ rows, above: false })
-  if (shown.rows !== rows) setShown({ rows, above: changedAbove(shown.rows, rows, rowKey, reading) })
+  // It makes up for rows that come above or below, but not for both at once: then those below wait for a second turn.
+  const [{ rows, above, allRows: lastRows }, setShown] = useState({ allRows, rows: allRows, above: false })
+  if (lastRows !== allRows) {
+    const moved = movedBy(lastRows, allRows, rowKey, reading)
+    const below = allRows.length - lastRows.length - moved
+    setShown({ allRows, rows: moved && below > 0 ? allRows.slice(0, -below) : allRows, above: moved !== 0 })
+  }
+  useLayoutEffect(() => {
+    if (rows !== allRows) setShown({ allRows, rows: allRows, above: false })
+  }, [rows, allRows])
 
   const look = useCallback(() => {
     const element = scroller.current
@@ -83,6 +91,9 @@ export function VirtualList<Row extends object>({
     followEnd()
     nearStart.current = false
     look()
+    // After it has moved the view for rows that came above, the virtualizer waits for the scroll event before it draws
+    // what is there now. That event comes a frame late, and the list would be blank until then.
+    queueMicrotask(() => scroller.current?.dispatchEvent(new Event('scroll')))
     // Only new rows count as a change here; `look` also changes with its callbacks.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [rows])
@@ -171,7 +182,7 @@ export function VirtualList<Row extends object>({
         <Virtualizer
           ref={list}
           data={rows}
-          shift={shown.above}
+          shift={above}
           itemSize={estimate}
           bufferSize={800}
           startMargin={padding}
@@ -205,26 +216,26 @@ function topRow<Row>(handle: VirtualizerHandle, rows: readonly Row[]): Row | nul
 }
 
 /**
- * Whether rows came or went above the one that is being read. It counts as the same place only while the row below it
+ * By how many places the row that is being read has moved, since rows came or went above it. It counts as the same place only while the row below it
  * is the same too: a heading stays on top when older rows come in under it.
  */
-function changedAbove<Row>(
+function movedBy<Row>(
   before: readonly Row[],
   now: readonly Row[],
   rowKey: (row: Row) => string,
   reading: Row | null,
-): boolean {
+): number {
   const keyAt = (rows: readonly Row[], at: number) => rows[at] && rowKey(rows[at])
   const start = reading ? before.indexOf(reading) : -1
   for (let index = start; index >= 0 && index < Math.min(before.length, start + mostLost); index += 1) {
     const [key, below] = [keyAt(before, index), keyAt(before, index + 1)]
     const isThere = (at: number) => keyAt(now, at) === key && keyAt(now, at + 1) === below
-    if (isThere(index)) return false
-    if (isThere(index + now.length - before.length)) return true
+    if (isThere(index)) return 0
+    if (isThere(index + now.length - before.length)) return now.length - before.length
     const found = now.findIndex((_, at) => isThere(at))
-    if (found >= 0) return found !== index
+    if (found >= 0) return found - index
   }
-  return false
+  return 0
 }
 /** So many rows below the top one are looked for when those above them are gone. */
 const mostLost = 20
