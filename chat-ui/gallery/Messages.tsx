@@ -17,6 +17,10 @@ export function Messages() {
       <Row gap="sm" wrap style={{ padding: 8 }}>
         <PillButton label="Eldre" onPress={() => setRange({ ...range, first: range.first - 50 })} />
         <PillButton label="Ny" onPress={() => setRange({ ...range, last: range.last + 1 })} />
+        <PillButton
+          label="Begge veier"
+          onPress={() => setRange({ ...range, first: range.first - 50, last: range.last + 20 })}
+        />
         <PillButton label="Hopp" onPress={() => list.current?.scrollToRow('5000', { at: 0.5 })} />
         <PillButton label="Til bunnen" onPress={() => list.current?.scrollToEnd({ smooth: true })} />
         <PillButton

@@ -64,6 +64,7 @@ export function VirtualList<Row extends object>({
     setShown({ allRows, rows: moved && below > 0 ? allRows.slice(0, -below) : allRows, above: moved !== 0 })
   }
   useLayoutEffect(() => {
+    // oxlint-disable-next-line react/set-state-in-effect
     if (rows !== allRows) setShown({ allRows, rows: allRows, above: false })
   }, [rows, allRows])
 
