@@ -40,10 +40,10 @@ test.each([
   ['an animation', photo('a.gif', 'image/gif', 3_000_000, { width: 3000 })],
   ['a small picture', photo('a.png', 'image/png', 1_400_000)],
   ['a picture that would grow', photo('a.jpg', 'image/jpeg', 1_600_000)],
-  ['a phone format that the page can\'t read', photo('a.heic', 'image/heic', 3_000_000)],
-])('%s stays as it is', async (_, file) => {
-  stubCanvas({ width: 1000, height: 1000 }, 1_700_000)
-  expect(await prepareImage(file)).toBe(file)
+  ['a phone\'s format', photo('a.heic', 'image/heic', 3_000_000)],
+])('%s goes as it is, with its measures', async (_, file) => {
+  stubCanvas({ width: 1000, height: 900 }, 1_700_000)
+  expect(await prepareImage(file)).toEqual({ ...file, width: 1000, height: 900 })
 })
 
 test('a paste gives each of its files once, with a name', () => {

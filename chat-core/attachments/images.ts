@@ -6,20 +6,24 @@ const MANY_BYTES = 1_500_000
 const QUALITY = 0.85
 const SCALABLE = new Set(['image/jpeg', 'image/png', 'image/webp', 'image/bmp'])
 
-/** A large picture as a smaller JPEG; any other file, and one that this wouldn't make smaller, as it is. */
+/**
+ * A large picture as a smaller JPEG; any other file, and one that this wouldn't make smaller, as it is. A picture gets
+ * its measures too, so that nobody's thread jumps when it has loaded.
+ */
 export async function prepareImage(file: PickedFile): Promise<PickedFile> {
-  const { blob, type, size = 0, width = 0, height = 0 } = file
-  const isLarge = size > MANY_BYTES || Math.max(width, height) > LONGEST_EDGE
-  if (!blob || !SCALABLE.has(type) || !isLarge) return file
-  if (typeof createImageBitmap === 'undefined' || typeof OffscreenCanvas === 'undefined') return file
+  const { blob, type, size = 0, width, height } = file
+  const isLarge = (longest: number) => SCALABLE.has(type) && (size > MANY_BYTES || longest > LONGEST_EDGE)
+  const isReady = width && height && !isLarge(Math.max(width, height))
+  if (!blob || !type.startsWith('image/') || isReady || typeof createImageBitmap === 'undefined') return file
   try {
     const picture = await createImageBitmap(blob)
     try {
+      const measured = { ...file, width: picture.width, height: picture.height }
+      if (!isLarge(Math.max(picture.width, picture.height)) || typeof OffscreenCanvas === 'undefined') return measured
       const scaled = fitWithin(picture.width, picture.height, LONGEST_EDGE)
       const smaller = await drawJpeg(picture, scaled)
-      if (!smaller?.size || (size && smaller.size >= size)) return file
-      const name = jpegFileName(file.name)
-      return { ...file, ...scaled, blob: smaller, name, type: 'image/jpeg', size: smaller.size }
+      if (!smaller?.size || (size && smaller.size >= size)) return measured
+      return { ...file, ...scaled, blob: smaller, name: jpegFileName(file.name), type: 'image/jpeg', size: smaller.size }
     } finally {
       picture.close()
     }

@@ -50,13 +50,10 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
   const isTranslated = !message.deleted && (onDemand !== null || Boolean(message.translation))
   const isPlain = !gone && words.isPlain && !face.view && !isTranslated
   const meta = (
-    <Meta isBeside={isPlain} time={message.created_at}>
+    <Meta isBeside={isPlain} time={message.created_at} mark={mine && !message.deleted && <SentMark seen={seen} />}>
       {message.edited_at && !message.deleted && 'endret'}
       {mine && message.nuvra?.['suggested'] === true && <Icon name="nuvra" size={10} />}
       {message.secure && <Icon name="lock" size={10} />}
-      {mine && !message.deleted && (
-        <span className={classes(seen && styles.seen)}><Icon name={seen ? 'check-double' : 'check'} size={13} /></span>
-      )}
     </Meta>
   )
   return (
@@ -89,9 +86,7 @@ function PendingBubble({ item, entry }: { item: MessageRow; entry: PendingMessag
   const { chat } = useStores()
   const words = wordsOf(entry.body)
   const meta = (
-    <Meta isBeside={words.isPlain} time={entry.createdAt}>
-      {!entry.failed && <Icon name="clock" size={13} />}
-    </Meta>
+    <Meta isBeside={words.isPlain} time={entry.createdAt} mark={!entry.failed && <Icon name="clock" size={13} />} />
   )
   return (
     <>
@@ -131,15 +126,22 @@ function wordsOf(text: string) {
   }
 }
 
+type MetaProps = { isBeside: boolean; time: string; mark: ReactNode; children?: ReactNode }
+
 /** When it was written and what became of it. Stands `beside` the last words where there is room, else below all. */
-function Meta({ isBeside, time, children }: { isBeside: boolean; time: string; children: ReactNode }) {
+function Meta({ isBeside, time, mark, children }: MetaProps) {
   return (
     <span className={classes(styles.meta, isBeside && styles.beside)}>
       {children}
       <time dateTime={time}>{formatClock(time)}</time>
+      {mark}
     </span>
   )
 }
+
+const SentMark = ({ seen }: { seen: boolean }) => (
+  <span className={classes(seen && styles.seen)}><Icon name={seen ? 'check-double' : 'check'} size={13} /></span>
+)
 
 function SenderName({ email }: { email: string }) {
   const people = usePeople()
