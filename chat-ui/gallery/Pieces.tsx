@@ -2,9 +2,9 @@ import { useState, type ReactNode } from 'react'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { Icon, iconGlyphs, type IconName } from '../icons/index.ts'
 import {
-  BackHeader, Column, ConfirmDialog, EmptyText, ErrorBoundary, ErrorLine, FilterChip, IconButton, LabeledChipGroup,
+  BackHeader, Column, ConfirmDialog, CountBadge, EmptyText, ErrorBoundary, ErrorLine, FilterChip, IconButton, LabeledChipGroup,
   LabelValueRow, LiveText, NoticeToast, OptionChips, PillButton, PrimaryPillButton, RadioGroup, Row, ScreenTitleBar,
-  ScrollArea, SectionHeader, SectionLabel, Sheet, SheetItem, Spinner, StatTile, StatusPill, Switch, TabStrip, Text,
+  ScrollArea, SearchField, SectionHeader, SectionLabel, Sheet, SheetItem, Spinner, StatTile, StatusPill, Switch, TabStrip, Text,
   TextArea, TextField, type Point,
 } from '../kit/index.ts'
 import { useTheme } from '../theme/index.ts'
@@ -49,6 +49,7 @@ type Open = { kind: 'menu' | 'long menu'; at: Point } | { kind: 'dialog' | 'wide
 function Sheets() {
   const [open, setOpen] = useState<Open | null>(null)
   const [name, setName] = useState('')
+  const [templates, setTemplates] = useState<Point | null>(null)
   const close = () => setOpen(null)
   return (
     <Section title="Menyer og dialoger">
@@ -88,10 +89,25 @@ function Sheets() {
             <TextField label="Navn" value={name} onChange={setName} autoFocus placeholder="For eksempel Prosjekt Fjord" />
             <TextArea label="Beskrivelse" hint="Vises øverst i samtalen." />
             <Row gap="sm" justify="flex-end">
+              <PillButton label="Mal" icon="chevron-down" onPress={({ anchor }) => setTemplates(anchor)} />
               <PillButton label="Avbryt" onPress={close} />
               <PrimaryPillButton label="Opprett" disabled={!name.trim()} onPress={close} />
             </Row>
           </Column>
+        </Sheet>
+      )}
+      {templates && (
+        <Sheet title="Mal" anchor={templates} onClose={() => setTemplates(null)}>
+          {['Prosjekt', 'Kunde'].map(template => (
+            <SheetItem
+              key={template}
+              label={template}
+              onPress={() => {
+                setName(template)
+                setTemplates(null)
+              }}
+            />
+          ))}
         </Sheet>
       )}
       {open?.kind === 'wide' && (
@@ -153,14 +169,7 @@ function Fields() {
       <div className={styles.columns}>
         <TextField label="E-post" type="email" placeholder="navn@firma.no" />
         <TextField label="Kode" defaultValue="12" error="Koden har seks sifre." />
-        <TextField
-          aria-label="Søk i samtaler"
-          icon="search"
-          value={search}
-          onChange={setSearch}
-          placeholder="Søk"
-          trailing={search && <IconButton icon="close" label="Tøm søket" size={24} onPress={() => setSearch('')} />}
-        />
+        <SearchField aria-label="Søk i samtaler" value={search} onChange={setSearch} placeholder="Søk" />
         <TextField label="Organisasjonsnummer" disabled defaultValue="987 654 321" />
         <TextArea label="Melding" hint="Vokser med teksten." placeholder="Skriv her …" />
       </div>
@@ -206,6 +215,8 @@ function Choices() {
         <FilterChip label="Bare et merke" size="sm" />
       </LabeledChipGroup>
       <Row gap="xs">
+        <CountBadge count={3} />
+        <CountBadge count={120} />
         <StatusPill label="Venter" />
         <StatusPill label="Godkjent" tone="ok" />
         <StatusPill label="Avvist" tone="bad" />
