@@ -1,21 +1,21 @@
 import { dirname, join } from 'node:path'
 import { LINK_SCHEME } from '../../common/settings.ts'
 import type { Platform, PlatformIpc, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
+import { busAddress } from '../machine/sessionBus.ts'
 import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
 import { createNet } from '../network/request.ts'
 import { createSessions, type NetworkSessions } from '../network/sessions.ts'
-import { busAddress, connectSessionBus, type SessionBus } from '../machine/sessionBus.ts'
 import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
 import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.ts'
 import { createClipboard } from './clipboard.ts'
-import { openWithDesktop, showErrorBox } from './desktopServices.ts'
+import { findDesktop, openWithDesktop, showErrorBox, type Desktop } from './desktopServices.ts'
 import { elsewhere } from './elsewhere.ts'
 import { preventable } from './events.ts'
 import { loadHelper, type EngineHelper } from './helper.ts'
-import { nativeImage } from './images.ts'
+import { nativeImage, type Image } from './images.ts'
 import { Menu, type Action } from './menu.ts'
-import { createNotificationClass, findNotificationService, type Presenter } from './notifications.ts'
+import { createNotificationClass, type Presenter } from './notifications.ts'
 import { debuggingPortIsFree, previousEngineEnded } from './preconditions.ts'
 import { askWhereToSave } from './savePanel.ts'
 import { startSchemeServer, type SchemeHandler, type SchemeServer } from './schemeServer.ts'
@@ -43,9 +43,7 @@ type Machine = {
   schemeServer: SchemeServer
   sessions: NetworkSessions
   systemBrowser: SystemBrowser
-  /** The way to the person's desktop; null where there is none. */
-  bus: SessionBus | null
-  notificationService: Presenter | null
+  desktop: Desktop
 }
 
 /** The desktop platform on an installed Chromium. */
@@ -71,7 +69,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       const machine = await booting?.catch(() => null)
       await Promise.all([machine?.engine.close(), machine?.systemBrowser.close()])
       machine?.schemeServer.close()
-      machine?.bus?.close()
+      machine?.desktop.bus?.close()
     },
   })
 
@@ -92,10 +90,10 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       title: app.getName(),
       flags: [...networkFlags(schemeServer, world.hosts), ...runFlags(app)],
     })
-    const [engine, safeStorage, bus] = await Promise.all([
+    const [engine, safeStorage, desktop] = await Promise.all([
       starting,
       world.openSecureStorage(profile),
-      desktopBus ? connectSessionBus(desktopBus) : null,
+      findDesktop(desktopBus),
     ])
     theme.systemChanged(engine.prefersDark)
     return {
@@ -120,8 +118,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
         scheme: LINK_SCHEME,
         openLink: url => app.emit('open-url', preventable({}), url),
       }),
-      bus,
-      notificationService: bus && (await findNotificationService(bus)),
+      desktop,
     }
   }
 
@@ -236,9 +233,9 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
         windows.forEach(window => window.webContents.showFrame())
       },
     },
-    createTray: () => null,
+    createTray: image => machine().desktop.createTray?.((image as Image).path ?? '') ?? null,
     nativeImage,
-    Notification: createNotificationClass(() => machine().notificationService ?? pagePresenter),
+    Notification: createNotificationClass(() => machine().desktop.notifications ?? pagePresenter),
     clipboard: createClipboard(() => currentWindow().webContents),
     ...elsewhere,
   }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { Message, sessionBus, type MessageBus } from '@jellybrick/dbus-next'
+import { Message, sessionBus, Variant, type MessageBus } from '@jellybrick/dbus-next'
 
 /** One signal of a service, as its listeners hear it. */
 type Signal = { path: string; member: string; body: unknown[] }
@@ -11,11 +11,23 @@ export interface DesktopService {
   onSignal(listener: (signal: Signal) => void): void
 }
 
+/** An object that other programs may ask for. */
+export type Offer = {
+  properties?: () => Record<string, Variant>
+  /** Each with the signature of its answer, and with the values of that answer. */
+  methods: Record<string, [signature: string, run: (...args: never[]) => unknown[] | void]>
+}
+
 /** The way to the programs of the person's desktop. */
 export interface SessionBus {
   readonly bus: MessageBus
   /** Null when nothing on this desktop offers it. */
-  find(name: string, path: string, face?: string): Promise<DesktopService | null>
+  find(name: string, path: string): Promise<DesktopService | null>
+  /** Answers how to tell the listeners of a signal, and how to take the object back. */
+  offer(path: string, face: string, object: Offer): {
+    signal(member: string, signature: string, ...body: unknown[]): void
+    end(): void
+  }
   close(): void
 }
 
@@ -46,18 +58,32 @@ export async function connectSessionBus(address: string): Promise<SessionBus | n
 
   return {
     bus,
-    async find(name, path, face = name) {
+    async find(name, path) {
       const lists = await Promise.all([callBus('ListNames'), callBus('ListActivatableNames')])
       if (!lists.flat(2).includes(name)) return null
       return {
         call: async <Result extends unknown[]>(member: string, signature: string, ...args: unknown[]) =>
-          (await call(name, path, face, member, signature, args)) as Result,
+          (await call(name, path, name, member, signature, args)) as Result,
         onSignal(listener) {
-          callBus('AddMatch', 's', `type='signal',interface='${face}',path='${path}'`).catch(() => {})
+          callBus('AddMatch', 's', `type='signal',interface='${name}',path='${path}'`).catch(() => {})
           bus.on('message', message => {
-            if (message.interface === face && message.path === path && message.type === SIGNAL) listener(message)
+            if (message.interface === name && message.path === path && message.type === SIGNAL) listener(message)
           })
         },
+      }
+    },
+    offer(path, face, object) {
+      const answer = (message: Message) => {
+        if (message.path !== path) return false
+        const [signature, body] = answerOf(message, face, object) ?? []
+        if (signature === undefined) return false
+        bus.send(Message.newMethodReturn(message, signature, body))
+        return true
+      }
+      bus.addMethodHandler(answer)
+      return {
+        signal: (member, signature, ...body) => bus.send(Message.newSignal(path, face, member, signature, body)),
+        end: () => bus.removeMethodHandler(answer),
       }
     },
     close: () => bus.disconnect(),
@@ -65,3 +91,15 @@ export async function connectSessionBus(address: string): Promise<SessionBus | n
 }
 
 const SIGNAL = 4
+
+function answerOf(message: Message, face: string, { properties, methods }: Offer): [string, unknown[]] | null {
+  const { interface: asked, member, body } = message
+  if (asked === face && Object.hasOwn(methods, member)) {
+    const [signature, run] = methods[member]!
+    return [signature, run(...(body as never[])) ?? []]
+  }
+  if (asked !== 'org.freedesktop.DBus.Properties' || !properties || body[0] !== face) return null
+  if (member === 'GetAll') return ['a{sv}', [properties()]]
+  const value = member === 'Get' && properties()[String(body[1])]
+  return value ? ['v', [value]] : null
+}
