@@ -79,13 +79,17 @@ test('a conversation is marked read from the list, and a message is pinned', asy
   expect(shown()).toEqual(['Kunne ikke løsne meldingen'])
 })
 
-test('opens a conversation far back at a message', async () => {
-  const { actions, composer } = setUp()
+test.each([
+  [170, []],
+  [1200, ['Meldingen ligger langt tilbake. Bla oppover for å komme til den.']],
+])('a jump over %i messages tells %j', async (count, notices) => {
+  const { actions, composer, shown } = setUp()
   const { company, id } = parseRef(ref)
-  for (let count = 0; count < 170; count += 1) workspace.core.messages.post(JONAS, company, id, { body: `nr ${count}` })
+  for (let index = 0; index < count; index += 1) workspace.core.messages.post(JONAS, company, id, { body: `nr ${index}` })
   await actions.jumpToMessage(ref, 3)
   expect(composer.getState().jump).toMatchObject({ conversationId: ref, messageSeq: 3 })
-  expect(ingrid.getState().thread!.messages[0]!.message_seq).toBeLessThanOrEqual(3)
+  expect(ingrid.getState().thread!.messages[0]!.message_seq <= 3).toBe(notices.length === 0)
+  expect(shown()).toEqual(notices)
 })
 
 test('a secure message stays where it is', async () => {

@@ -136,8 +136,13 @@ export function createMessageActions(
       await get().loadOlder()
       if (get().thread?.messages[0]?.message_seq === oldest) break
     }
-    if (get().activeId === opened) {
-      composer.setState({ jump: { conversationId: opened, messageSeq: seq, nonce: clock.now() } })
+    const { activeId, thread } = get()
+    if (activeId !== opened) return
+    // The list waits for the message, and goes there when somebody scrolls so far.
+    composer.setState({ jump: { conversationId: opened, messageSeq: seq, nonce: clock.now() } })
+    if (thread?.hasMore && (thread.messages[0]?.message_seq ?? 0) > seq) {
+      const text = 'Meldingen ligger langt tilbake. Bla oppover for å komme til den.'
+      notices.getState().show({ key: 'jump', text, tone: 'info', retrying: false })
     }
   }
 
