@@ -67,6 +67,32 @@ test('closing hides the window while the tray item is there, until the app quits
   expect(close.preventDefault).toHaveBeenCalledTimes(1)
 })
 
+test('links wait for a page that listens, also while it loads again', async () => {
+  const { app, did, windows, ask, becomeReady } = start()
+  const link = (code: string) => `vaduzuzev://mote/abcde${code}`
+  const event = { preventDefault() {} }
+  app.emit('open-url', event, link('1'))
+  await becomeReady()
+  app.emit('second-instance', {}, ['app', link('2')])
+  expect(await ask('zelto:deeplink:ready')).toBe(2)
+  windows[0]!.webContents.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
+  app.emit('open-url', event, link('3'))
+  const arrived = () => did.filter(what => what.startsWith('send zelto:deeplink'))
+  expect(arrived()).toHaveLength(2)
+  expect(await ask('zelto:deeplink:ready')).toBe(1)
+  expect(arrived()).toEqual(['1', '2', '3'].map(code => `send zelto:deeplink "${link(code)}"`))
+})
+
+test('the copied diagnostics name no person', async () => {
+  const { system, ask, becomeReady } = start()
+  await becomeReady()
+  await ask('zelto:diagnostics:error', { message: 'kari@fjord.no failed', stack: '?token=hemmelig' })
+  expect(await ask('zelto:diagnostics:copy')).toBe(true)
+  expect(system.clipboard).toContain('Zelto Chat 1.0.0 (utviklingsbygg)')
+  expect(system.clipboard).toContain('[e-post] failed')
+  expect(system.clipboard).not.toMatch(/kari@|hemmelig/)
+})
+
 test('zoom outlives a reload and a restart', async () => {
   const remembered = () => JSON.parse(readFileSync(join(profile, 'preferences.json'), 'utf8')).zoom
   writeFileSync(join(profile, 'preferences.json'), '{"zoom": 1}')

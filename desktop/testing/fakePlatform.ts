@@ -24,6 +24,7 @@ export function createFakePlatform({
   const menus: { application: MenuEntry[]; context: MenuEntry[] } = { application: [], context: [] }
   /** What the system has and says; tests change it. */
   const system = { clipboard: '', opensAtLogin: false, hasTouchID: true, isPerson: true, takenKeys: [] as string[] }
+  const handlers = new Map<string, Handler>()
   let becomeReady = () => {}
   const ready = new Promise<void>(resolve => (becomeReady = resolve))
   const { sessions, net } = createFakeSessions(serve)
@@ -108,7 +109,7 @@ export function createFakePlatform({
       registerSchemesAsPrivileged: () => record('declare schemes'),
       handle: (scheme: string) => record(`serve ${scheme}`),
     },
-    ipcMain: { handle() {} },
+    ipcMain: { handle: (channel: string, handler: Handler) => void handlers.set(channel, handler) },
     safeStorage: createFakeStorage(),
     screen: { getPrimaryDisplay: () => area, getAllDisplays: () => [area] },
     nativeTheme: Object.assign(new EventEmitter(), { themeSource: 'system', shouldUseDarkColors: false }),
@@ -157,5 +158,21 @@ export function createFakePlatform({
       },
     },
   }
-  return { platform: platform as unknown as Platform, app, did, windows, notifications, menus, system, becomeReady }
+  return {
+    platform: platform as unknown as Platform,
+    app,
+    did,
+    windows,
+    notifications,
+    menus,
+    system,
+    becomeReady,
+    /** Asks the desktop process as the page in the newest window does. */
+    async ask(channel: string, ...args: unknown[]): Promise<unknown> {
+      const sender = windows.at(-1)!.webContents
+      return handlers.get(channel)!({ sender, senderFrame: sender.mainFrame }, ...args)
+    },
+  }
 }
+
+type Handler = (event: unknown, ...args: unknown[]) => unknown
