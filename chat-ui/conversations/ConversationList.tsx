@@ -4,6 +4,7 @@ import type { Conversation } from '../../chat-core/api/types.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, ScrollArea, Text, type Point } from '../kit/index.ts'
 import { useChat } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './ConversationList.module.css'
 import { ConversationRow } from './ConversationRow.tsx'
 import { sortConversations } from './titles.ts'
@@ -23,6 +24,7 @@ export type ConversationListProps = {
 /** Conversations in the order in which they matter. The archived ones lie behind a row of their own. */
 export function ConversationList({ conversations, inColumn, onOpen, onMenu, empty, footer }: ConversationListProps) {
   const activeId = useChat(state => state.activeId)
+  const today = useToday()
   const archived = useMemo(() => conversations.filter(row => row.archived), [conversations])
   const [showsArchive, setShowsArchive] = useState(false)
   // With the last row brought back, nothing would lead out of the archive.
@@ -58,6 +60,7 @@ export function ConversationList({ conversations, inColumn, onOpen, onMenu, empt
                 selected={index === active}
                 inColumn={inColumn}
                 isTabStop={index === tabStop}
+                today={today}
                 onPress={onOpen}
                 onMenu={onMenu}
               />

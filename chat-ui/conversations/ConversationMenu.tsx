@@ -17,25 +17,26 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   const title = conversation.display_title || conversation.title || 'Samtale'
   const isUnread = unread > 0 || isFlaggedUnread(conversation, marked)
 
+  const tell = (text: string) =>
+    notices.getState().show({ key: 'conversation-menu', text, tone: 'error', retrying: false })
   const thenClose = (action: () => void) => () => {
     action()
     onClose()
   }
   const setFlags = (flags: ConversationChanges) => thenClose(() => {
-    chat.getState().setFlags(ref, flags).catch(() =>
-      notices.getState().show({
-        key: 'conversation-flags',
-        text: 'Kunne ikke endre innstillingen',
-        tone: 'error',
-        retrying: false,
-      }))
+    chat.getState().setFlags(ref, flags).catch(() => tell('Kunne ikke endre innstillingen'))
   })
   const open = (kind: 'conversationNotifications' | 'conversationFiles') => () => {
     onClose()
     shell.getState().show({ kind, conversation: ref })
   }
+  async function markUnread(on: boolean) {
+    await chatFlags.getState().setUnread(ref, on)
+    const { error } = chatFlags.getState()
+    if (error) tell(error)
+  }
   function markRead() {
-    void chatFlags.getState().setUnread(ref, false)
+    void markUnread(false)
     if (unread > 0) void messageActions.markConversationRead(ref)
   }
   const hasNotifications = hasOverlay('conversationNotifications')
@@ -75,7 +76,7 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
           icon="mail-unread"
           label="Merk som ulest"
           hint="Setter en prikk på samtalen til du åpner den"
-          onPress={thenClose(() => void chatFlags.getState().setUnread(ref, true))}
+          onPress={thenClose(() => void markUnread(true))}
         />
       )}
       <SheetItem

@@ -27,10 +27,12 @@ export type ConversationRowProps = {
   /** Whether Tab stops here. */
   isTabStop?: boolean
   dimmed?: boolean
+  /** Any time of the day from which its time is told. */
+  today?: Date
 }
 
 export const ConversationRow = memo(function ConversationRow({
-  conversation, selected, onPress, onMenu, inColumn = false, isTabStop = true, dimmed,
+  conversation, selected, onPress, onMenu, inColumn = false, isTabStop = true, dimmed, today,
 }: ConversationRowProps) {
   const { chatFlags } = useStores()
   const me = useChat(state => state.me)
@@ -72,7 +74,7 @@ export const ConversationRow = memo(function ConversationRow({
           {muted && <Icon name="mute" size={13} />}
           <span className={styles.end}>
             <ReadTick conversation={conversation} me={me} />
-            <span className={styles.time}>{formatListTime(conversation.last_message_at)}</span>
+            <span className={styles.time}>{formatListTime(conversation.last_message_at, today)}</span>
           </span>
         </span>
         {about && !inColumn && <Text lines={1} className={styles.about}>{about.text}</Text>}
