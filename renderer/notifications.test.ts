@@ -3,7 +3,7 @@ import { accountId } from '../common/account.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat-core/chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat-core/chat/testing/office.ts'
 import type { ConversationRef } from '../chat-core/api/types.ts'
-import { NotificationDiff, notificationOfMail, type UnreadNotification } from '../chat-core/notifications/unread.ts'
+import { loadUnreadMail, NotificationDiff, notificationOfMail, type UnreadNotification } from '../chat-core/notifications/unread.ts'
 import type { NotificationPrefs } from '../chat-core/notifications/preferences.ts'
 import type { NotificationPayload } from '../common/records.ts'
 import { createActionRunner, payloadOf, watchNotifications } from './notifications.ts'
@@ -72,6 +72,14 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
   await chat.getState().markRead(chat.getState().thread!.lastMessageSeq)
   await look()
   expect(gone).toContain(told[0]!.id)
+})
+
+test('unread mail is told of like messages', async () => {
+  const chat = await office.signIn(INGRID)
+  expect((await loadUnreadMail(chat.getState().client)).map(mail => mail.notification_id).toSorted()).toEqual([
+    'mail:primary:t1',
+    'mail:primary:t2',
+  ])
 })
 
 const account = sessionOf(INGRID)

@@ -10,6 +10,7 @@ import { conversationsArea } from './areas/conversations.ts'
 import { invitesArea } from './areas/invites.ts'
 import { keysArea } from './areas/keys.ts'
 import { languageArea } from './areas/language.ts'
+import { mailArea } from './areas/mail.ts'
 import { messagesArea } from './areas/messages.ts'
 import { movingArea } from './areas/moving.ts'
 import { notificationsArea } from './areas/notifications.ts'
@@ -39,6 +40,7 @@ const AREAS: readonly Area[] = [
   languageArea,
   phonebookArea,
   notificationsArea,
+  mailArea,
   keysArea,
 ]
 
