@@ -1,6 +1,9 @@
 import { createContext, use, type ReactNode } from 'react'
 import type { ConversationRef } from '../chat-core/api/types.ts'
-import type { ScreenshotMode, ScreenshotResult } from '../common/records.ts'
+import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
+import type {
+  Appearance, BuildInfo, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
+} from '../common/records.ts'
 
 /** What the machine around the page can do. A member that is missing isn't offered, and its buttons stay away. */
 export type Host = {
@@ -23,6 +26,21 @@ export type Host = {
   openScreenshotSettings?: () => void
   /** Whether pictures of the screen also go to the clipboard; given a value, it sets that first. */
   screenshotCopyPref?: (on?: boolean) => Promise<boolean>
+  /** Light, dark or as the system. Given a choice, it sets that first; answers what holds. */
+  appearance?: (choice?: Appearance) => Promise<Appearance>
+  /** The settings of the window and the machine. Makes the changes first, if any; answers what holds. */
+  shellSettings?: (changes?: Partial<ShellSettings>) => Promise<ShellSettings>
+  buildInfo?: () => Promise<BuildInfo>
+  /** What is known of new versions; asks for them first when told to. */
+  updates?: (checkNow: boolean) => Promise<UpdateInfo>
+  /** Puts version and latest log lines on the clipboard, without names and secrets. */
+  copyDiagnostics?: () => Promise<void>
+  showLogs?: () => void
+  /** Opens the system's page on the notifications of this app. */
+  openNotificationSettings?: () => void
+  /** Shows a notification as the system does. */
+  testNotification?: () => Promise<void>
+  playSound?: (sound: NotificationSound) => void
 }
 
 const HostContext = createContext<Host | null>(null)

@@ -9,10 +9,13 @@ import type { SecureStore } from '../chat-core/secure/store.ts'
 import type { CapabilitiesStore } from '../chat-core/shell/capabilities.ts'
 import type { AppManifestStore } from '../chat-core/shell/manifest.ts'
 import type { ShellState, ShellStore } from '../chat-core/shell/shell.ts'
+import type { ChatCache } from '../chat-core/storage/chatCache.ts'
 import type { ThreadOverlayStore } from './thread/overlays/overlayStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
 export type Stores = Companions & {
+  /** What this device keeps of the open account. */
+  cache: ChatCache
   capabilities: CapabilitiesStore
   chat: ChatStore
   composer: ComposerStore

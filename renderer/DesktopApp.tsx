@@ -67,6 +67,7 @@ function createStores(): Stores {
   const messageActions = createMessageActions(chat, { composer, notices })
   return {
     ...createCompanions(chat, { cache, secure: engine, messageActions }),
+    cache,
     capabilities: createCapabilitiesStore(chat),
     chat,
     composer,

@@ -4,6 +4,7 @@ import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
 import { memorySessionStorage } from '../chat-core/api/accounts.ts'
 import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
+import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
 import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
 import type { Host } from '../chat-ui/host.tsx'
 
@@ -71,10 +72,24 @@ export function pageHost(): Host {
     },
     copyText: text => navigator.clipboard.writeText(text),
     shareText,
+    playSound,
     ...(bridge && {
       download: (url, name) => bridge.download(url, name),
       saveImage: (url, name) => bridge.saveAs(url, name),
       copyImage: url => bridge.copyImage(url),
+      appearance: choice => bridge.appearance(choice),
+      shellSettings: changes => bridge.shellSettings(changes),
+      buildInfo: () => bridge.build(),
+      updates: checkNow => bridge.updates(checkNow),
+      async copyDiagnostics() {
+        if ((await bridge.copyDiagnostics()) !== true) throw new Error('Kunne ikke kopiere diagnosen.')
+      },
+      showLogs: () => void bridge.showLogs(),
+      openNotificationSettings: () => void bridge.notificationSettings(),
+      async testNotification() {
+        const shown = await bridge.notify({ title: 'Zelto Chat', body: 'Test av varsler på denne Mac-en' })
+        if (shown !== true) throw new Error('Varsler er ikke tilgjengelige. Sjekk systeminnstillingene.')
+      },
       // Only a Mac has the tool for it.
       ...(bridge.platform === 'darwin' && {
         captureScreen: mode => bridge.captureScreen(mode),
@@ -98,6 +113,12 @@ async function shareText(text: string): Promise<'shared' | 'copied' | 'dismissed
     if (failure instanceof DOMException && failure.name === 'AbortError') return 'dismissed'
     throw failure
   }
+}
+
+/** The system itself has the standard sound, and silence needs none. */
+function playSound(sound: NotificationSound): void {
+  if (sound !== 'chime' && sound !== 'pulse') return
+  new Audio(`./sounds/${sound}.wav`).play().catch((error: unknown) => console.warn('The sound did not play', error))
 }
 
 export type DeviceInfo = { name: string; platform: 'windows' | 'linux' | 'macos' | 'web' }

@@ -22,8 +22,13 @@ export type Overlay =
   /** `link`: an invitation that the person has received. */
   | { kind: 'invite'; link?: string }
   | { kind: 'contactCard'; email: string; editing?: boolean }
+  /** My safety number with somebody; their card comes back afterwards. */
+  | { kind: 'safetyNumber'; email: string }
   | { kind: 'conversationMenu'; conversation: ConversationRef; anchor: Point | null }
   | { kind: 'conversationNotifications'; conversation: ConversationRef }
+  /** What the assistant may do for me there. */
+  | { kind: 'conversationNuvra'; conversation: ConversationRef; anchor: Point | null }
+  | { kind: 'conversationLanguages'; conversation: ConversationRef; anchor: Point | null }
   | { kind: 'conversationFiles'; conversation: ConversationRef }
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }

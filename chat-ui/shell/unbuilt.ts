@@ -11,7 +11,8 @@ export const unbuiltSections = [
 ] as const satisfies readonly (SectionName | 'screen')[]
 
 export const unbuiltOverlays = [
-  'settings', 'conversationNotifications', 'conversationFiles', 'createCompany',
+  'settings', 'conversationNotifications', 'conversationNuvra', 'conversationLanguages', 'safetyNumber',
+  'conversationFiles', 'createCompany',
 ] as const satisfies readonly Overlay['kind'][]
 
 export type UnbuiltSection = (typeof unbuiltSections)[number]
