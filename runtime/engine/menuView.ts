@@ -15,7 +15,7 @@ export function createMenuView() {
   const css = `
     :host { all: initial; position: fixed; inset: 0; z-index: 2147483647; border: 0; padding: 0; width: auto; height: auto;
       background: none; font: 13px/1.3 system-ui, sans-serif; color-scheme: light dark }
-    .panel { position: absolute; display: flex; max-width: 100vw; max-height: 100vh; overflow: auto; padding: 4px;
+    .panel { position: absolute; display: flex; flex-wrap: wrap; max-width: 100vw; max-height: 100vh; overflow: auto; padding: 4px;
       border-radius: 8px; border: 1px solid light-dark(#0002, #fff3); box-shadow: 0 6px 24px #0004;
       background: light-dark(#fff, #2a2d2e); color: light-dark(#1a1a1a, #eee) }
     .column { min-width: 150px }

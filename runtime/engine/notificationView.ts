@@ -23,7 +23,8 @@ export function createNotificationView() {
     .text { display: block; width: 100%; border: 0; padding: 0; background: none; text-align: start; cursor: pointer }
     b, span { display: block; overflow: hidden; text-overflow: ellipsis; max-height: 6em; overflow-wrap: anywhere }
     form { display: flex; gap: 6px; margin-top: 8px }
-    input { flex: 1; min-width: 0; padding: 4px 8px }`
+    form button, input { padding: 5px 10px; border: 1px solid light-dark(#0003, #fff4); border-radius: 6px; background: none }
+    input { flex: 1; min-width: 0 }`
 
   function makeRoot(): ShadowRoot {
     const host = document.createElement('div')

@@ -31,7 +31,9 @@ export async function askWhereToSave(
       else void show(contents)
     })
     session.on('Page.loadEventFired', () => {
-      void show(look(dirname(defaultPath), basename(defaultPath)))
+      // A machine without a desktop has no folder for downloads yet.
+      const start = { name: 'create', folder: dirname(defaultPath), file: basename(defaultPath), replace: false } as const
+      void show(answerPanel(start).contents)
     })
     openPanel(page, windowId).catch(() => finish(cancelled))
   })

@@ -284,6 +284,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
 
   #watchConsole(session: DevToolsSession): void {
     const report = (level: string, message: string, sourceId = '', lineNumber = 0) => {
+      // The window opened blank, and what the engine says of that is nobody's.
+      if (sourceId.startsWith('data:text/html')) return
       const { addresses } = this.#world
       const text = addresses.fromEngine(message)
       this.emit('console-message', { level, message: text, sourceId: addresses.fromEngine(sourceId), lineNumber })

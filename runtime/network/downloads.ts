@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { createWriteStream } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { DownloadItem } from '../../desktop/platform.ts'
 import type { SessionJar } from './cookieJar.ts'
@@ -48,6 +48,8 @@ export async function startDownload(
   const path = item.savePath ?? join(folder(), item.getFilename())
   try {
     if (!answer || answer.status >= 400) throw new Error(`The server answered ${answer?.status ?? 'nothing'}`)
+    // A machine without a desktop has no folder for downloads yet.
+    await mkdir(dirname(path), { recursive: true })
     await pipeline(decoded(answer), createWriteStream(`${path}.part`))
     await rename(`${path}.part`, path)
     item.emit('done', {}, 'completed')
