@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { getCookie } from 'hono/cookie'
-import { Hono } from 'hono'
+import { Hono, type MiddlewareHandler } from 'hono'
 import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
 import { accountArea } from './areas/account.ts'
+import { assistantArea } from './areas/assistant.ts'
 import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
@@ -38,6 +39,7 @@ const AREAS: readonly Area[] = [
   invitesArea,
   movingArea,
   languageArea,
+  assistantArea,
   phonebookArea,
   notificationsArea,
   mailArea,
@@ -113,7 +115,7 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
   app.notFound(c => c.json({ error: 'Finnes ikke her.' }, 404))
   signInRoutes(app, core, sendSms)
 
-  app.use('/api/*', async (c, next) => {
+  const requireSession: MiddlewareHandler<{ Variables: { me: string } }> = async (c, next) => {
     const session = core.sessions.state(getCookie(c, SESSION_COOKIE))
     if (!session) return c.json({ error: 'Du er ikke logget inn.' }, 401)
     if (session.ended) return c.json({ error: 'Du er logget ut.', reason: session.ended }, 401)
@@ -123,7 +125,9 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
     }
     c.set('me', session.email)
     await next()
-  })
+  }
+  app.use('/api/*', requireSession)
+  app.use('/backend/api/*', requireSession)
   for (const area of AREAS) area.routes(app, core)
   return app
 }

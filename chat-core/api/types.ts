@@ -75,6 +75,7 @@ export type Conversation = {
   posting_policy?: PostingPolicy
   can_post?: boolean
   participants?: Participant[]
+  updated_at?: string | null
   last_message_at?: string | null
   last_message_seq?: number | null
   last_message_preview?: string | null

@@ -1,4 +1,5 @@
 import type { Context, Hono } from 'hono'
+import { localAssistant } from './assistant.ts'
 import type { Clock } from './clock.ts'
 import { COMMAND_TABLES, createCommands } from './commands.ts'
 import { CONVERSATION_TABLES, createConversations } from './conversations.ts'
@@ -25,7 +26,8 @@ export function createCore(db: Database, clock: Clock, faults: Faults) {
   const sessions = createSessions(db, clock, events)
   const files = createFiles(db, clock)
   const commands = createCommands(db)
-  return { db, clock, faults, events, people, conversations, typing, messages, sessions, files, commands }
+  const assistant = localAssistant
+  return { db, clock, faults, assistant, events, people, conversations, typing, messages, sessions, files, commands }
 }
 
 /** Below `/api` somebody is signed in; `c.var.me` is their e-mail. */
