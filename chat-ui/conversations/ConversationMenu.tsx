@@ -1,5 +1,6 @@
 import { useStore } from 'zustand'
 import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
+import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
 import { isFlaggedUnread } from '../../chat-core/chat/flags.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { Sheet, SheetItem } from '../kit/index.ts'
@@ -9,12 +10,14 @@ import { useChat, useStores } from '../stores.tsx'
 
 /** What a person can change about a conversation for themselves. */
 export function ConversationMenu({ conversation: ref, anchor, onClose }: OverlayProps<'conversationMenu'>) {
-  const { chat, chatFlags, messageActions, notices, shell } = useStores()
+  const { chat, chatFlags, messageActions, notices, nuvraSettings, shell } = useStores()
   const conversation = useChat(state => findRow(state.conversations, ref))
   const marked = useStore(chatFlags, state => state.flags.unread)
+  const kept = useStore(nuvraSettings, state => state.settings[ref])
   if (!conversation) return null
   const { archived, muted, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
+  const readsNuvra = effectiveNuvraSettings(conversation, kept).nuvraRead
   const isUnread = unread > 0 || isFlaggedUnread(conversation, marked)
 
   const tell = (text: string) =>
@@ -29,6 +32,10 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   const open = (kind: 'conversationNotifications' | 'conversationFiles') => () => {
     onClose()
     shell.getState().show({ kind, conversation: ref })
+  }
+  const openBeside = (kind: 'conversationLanguages' | 'conversationNuvra') => () => {
+    onClose()
+    shell.getState().show({ kind, conversation: ref, anchor })
   }
   async function markUnread(on: boolean) {
     await chatFlags.getState().setUnread(ref, on)
@@ -69,6 +76,18 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
           onPress={open('conversationFiles')}
         />
       )}
+      <SheetItem
+        icon="🌍"
+        label="Språk og oversettelse …"
+        hint="Velg hvilket språk du leser og skriver denne samtalen på"
+        onPress={openBeside('conversationLanguages')}
+      />
+      <SheetItem
+        icon="nuvra"
+        label="Nuvra og svarforslag …"
+        hint={readsNuvra ? 'På — Nuvra foreslår svar i denne samtalen' : 'Av — Nuvra leser ikke denne samtalen'}
+        onPress={openBeside('conversationNuvra')}
+      />
       {isUnread ? (
         <SheetItem icon="seen" label="Merk som lest" onPress={thenClose(markRead)} />
       ) : (

@@ -1,3 +1,4 @@
+import { useStore } from 'zustand'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
 import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profile/avatar.ts'
 import {
@@ -74,6 +75,7 @@ function Card({ email, onClose }: { email: string; onClose: () => void }) {
       <Actions {...{ email, contact, isMine, busy, run, onClose }} />
       <ErrorLine text={error || failure} />
       {contact && <Details contact={contact} isMine={isMine} onCopy={copy} />}
+      {contact && !isMine && <SafetyNumberRow email={email} onClose={onClose} />}
       {status && <Text as="p" size="secondary" tone="muted" role="status" className={styles.status}>{status}</Text>}
     </Sheet>
   )
@@ -158,6 +160,27 @@ function Details({ contact, isMine, onCopy }: { contact: ContactProfile; isMine:
             : 'Ingen kontaktopplysninger delt ennå.'}
         </Text>
       )}
+    </div>
+  )
+}
+
+/** Leads to the number that shows whose devices are at the other end. */
+function SafetyNumberRow({ email, onClose }: { email: string; onClose: () => void }) {
+  const { secure, shell } = useStores()
+  const isReady = useStore(secure, state => state.status === 'ready')
+  if (!isReady) return null
+  return (
+    <div className={styles.row}>
+      <Pressable
+        className={styles.fact}
+        aria-label="Sikkerhetsnummer — sammenlign krypteringsnøklene"
+        onPress={() => {
+          onClose()
+          shell.getState().show({ kind: 'safetyNumber', email })
+        }}
+      >
+        <Fact icon="lock" label="Sammenlign nøklene for sikre samtaler" value="Sikkerhetsnummer" />
+      </Pressable>
     </div>
   )
 }

@@ -16,7 +16,7 @@ export function LinkedContacts({ query, onOpened }: { query: string; onOpened: (
   const wanted = foldForSearch(query)
   const shown = contacts.filter(({ name, displayName }) => foldForSearch(`${name} ${displayName}`).includes(wanted))
 
-  // The bar above the conversation list tells what went wrong.
+  // The screen around this tells what went wrong.
   const write = (email: string) => chat.getState().startDirect(email, 'direct').then(onOpened, () => undefined)
 
   if (contacts.length === 0) {

@@ -3,7 +3,7 @@ import { Virtualizer } from 'virtua'
 import type { Conversation, DirectoryMember } from '../../chat-core/api/types.ts'
 import type { Overlay } from '../../chat-core/shell/shell.ts'
 import type { IconName } from '../icons/index.ts'
-import { IconButton, moveFocus, ScrollArea, SearchField, TabStrip, Text, useFocusInside } from '../kit/index.ts'
+import { ErrorLine, IconButton, moveFocus, ScrollArea, SearchField, TabStrip, Text, useFocusInside } from '../kit/index.ts'
 import type { OverlayProps } from '../shell/overlays.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { LinkedContacts } from './LinkedContacts.tsx'
@@ -20,6 +20,8 @@ export function NewMessage({ onClose }: OverlayProps<'newMessage'>) {
   const field = useRef<HTMLInputElement>(null)
   const layer = useRef<HTMLDivElement>(null)
   useFocusInside(layer)
+  // The bar that tells what went wrong lies under this screen.
+  const error = useChat(state => state.error)
   const isContacts = tab === 'contacts'
   return (
     <div
@@ -51,6 +53,7 @@ export function NewMessage({ onClose }: OverlayProps<'newMessage'>) {
           value={tab}
           onChange={setTab}
         />
+        <ErrorLine text={error} />
         {isContacts
           ? <LinkedContacts query={query} onOpened={onClose} />
           : <Colleagues query={query} field={field} onClose={onClose} />}
@@ -110,7 +113,6 @@ function Colleagues({ query, field, onClose }: {
   }
   const write = useCallback(({ email, company_slug }: DirectoryMember) => {
     setOpening(email)
-    // The bar above the list tells what went wrong.
     chat.getState().startDirect(email, company_slug).then(onClose, () => setOpening(null))
   }, [chat, onClose])
   function choose(row: Choice) {
