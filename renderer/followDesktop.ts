@@ -11,13 +11,8 @@ export function followDesktop(stores: Stores): () => void {
   if (!desktop) return () => {}
   const { chat, notices, notificationActions: actions, shell } = stores
 
-  let lastProblem = ''
-  /** A lasting problem comes again with every round, and is told once. */
-  function onError(text: string): void {
-    if (text === lastProblem) return
-    lastProblem = text
+  const onError = (text: string) =>
     notices.getState().show({ key: 'notifications', text, tone: 'error', retrying: false })
-  }
 
   const links = createLinkOpener(stores)
   const openUrl = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')

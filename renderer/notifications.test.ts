@@ -60,7 +60,8 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
 
   wire.isDown = true
   await look()
-  expect([badges.at(-1), problems.length > 0]).toEqual([unread, true])
+  await look()
+  expect([badges.at(-1), problems.length]).toEqual([unread, 1])
   wire.isDown = false
 
   Object.assign(screen, { isActive: true, conversation: ref })

@@ -39,7 +39,7 @@ export type NotificationWorld = {
   isWindowActive: () => boolean
   /** Calls back whenever the window gets the focus; answers how to end that. */
   onFocus: (act: () => void) => () => void
-  /** Hears of failures, as texts for the person. */
+  /** Hears of failures, as texts for the person. One that lasts over several rounds is told once. */
   onError: (text: string) => void
 }
 
@@ -59,14 +59,22 @@ export function watchNotifications(world: NotificationWorld): () => void {
     for (const key of unread.keys()) if (!keys.includes(key)) unread.delete(key)
     let running = false
     let stopped = false
+    let knownProblems = new Set<string>()
     async function round() {
-      if (running || chat.getState().status === 'starting') return
+      const { status, client } = chat.getState()
+      if (running || status === 'starting' || client.world.gate.isRateLimited()) return
       running = true
+      const problems = new Set<string>()
+      const onError = (text: string) => {
+        problems.add(text)
+        if (!knownProblems.has(text)) world.onError(text)
+      }
       for (const account of accounts) {
-        await tellOf(account, { ...world, diff, unread, isCurrent: () => !stopped })
+        await tellOf(account, { ...world, onError, diff, unread, isCurrent: () => !stopped })
         if (stopped) return
       }
       running = false
+      knownProblems = problems
       void desktop.setBadge(accounts.reduce((sum, account) => sum + (unread.get(accountId(account)) ?? 0), 0))
     }
     const timer = setInterval(round, ROUND_MS)
