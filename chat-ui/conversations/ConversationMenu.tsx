@@ -3,6 +3,7 @@ import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
 import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
 import { isFlaggedUnread } from '../../chat-core/chat/flags.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
+import type { Overlay } from '../../chat-core/shell/shell.ts'
 import { Sheet, SheetItem } from '../kit/index.ts'
 import type { OverlayProps } from '../shell/overlays.tsx'
 import { hasOverlay } from '../shell/unbuilt.ts'
@@ -15,7 +16,7 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   const marked = useStore(chatFlags, state => state.flags.unread)
   const kept = useStore(nuvraSettings, state => state.settings[ref])
   if (!conversation) return null
-  const { archived, muted, pinned, unread_count: unread = 0 } = conversation
+  const { archived, muted, nuvra_read: nuvraReads, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
   const readsNuvra = effectiveNuvraSettings(conversation, kept).nuvraRead
   const isUnread = unread > 0 || isFlaggedUnread(conversation, marked)
@@ -29,10 +30,8 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   const setFlags = (flags: ConversationChanges) => thenClose(() => {
     chat.getState().setFlags(ref, flags).catch(() => tell('Kunne ikke endre innstillingen'))
   })
-  const open = (kind: 'conversationNotifications' | 'conversationFiles') => () => {
-    onClose()
-    shell.getState().show({ kind, conversation: ref })
-  }
+  const open = (overlay: Overlay) => thenClose(() => shell.getState().show(overlay))
+  const openNotifications = open({ kind: 'conversationNotifications', conversation: ref })
   const openBeside = (kind: 'conversationLanguages' | 'conversationNuvra') => () => {
     onClose()
     shell.getState().show({ kind, conversation: ref, anchor })
@@ -46,7 +45,6 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
     void markUnread(false)
     if (unread > 0) void messageActions.markConversationRead(ref)
   }
-  const hasNotifications = hasOverlay('conversationNotifications')
   return (
     <Sheet title={title} role="menu" accessibilityLabel={`Valg for samtalen ${title}`} anchor={anchor} onClose={onClose}>
       <SheetItem
@@ -58,22 +56,20 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         icon={muted ? 'unmute' : 'mute'}
         label={muted ? 'Slå på varsler' : 'Demp'}
         // For how long is asked for there.
-        onPress={muted || !hasNotifications ? setFlags({ muted: !muted }) : open('conversationNotifications')}
+        onPress={muted ? setFlags({ muted: false }) : openNotifications}
       />
-      {hasNotifications && (
-        <SheetItem
-          icon="unmute"
-          label="Varsler og lyd …"
-          hint="Åpner varselinnstillingene for samtalen"
-          onPress={open('conversationNotifications')}
-        />
-      )}
+      <SheetItem
+        icon="unmute"
+        label="Varsler og lyd …"
+        hint="Åpner varselinnstillingene for samtalen"
+        onPress={openNotifications}
+      />
       {hasOverlay('conversationFiles') && (
         <SheetItem
           icon="drive"
           label="Filer i samtalen …"
           hint="Alt som er delt her — vedlegg og dokumenter fra Filer"
-          onPress={open('conversationFiles')}
+          onPress={open({ kind: 'conversationFiles', conversation: ref })}
         />
       )}
       <SheetItem
@@ -87,6 +83,20 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         label="Nuvra og svarforslag …"
         hint={readsNuvra ? 'På — Nuvra foreslår svar i denne samtalen' : 'Av — Nuvra leser ikke denne samtalen'}
         onPress={openBeside('conversationNuvra')}
+      />
+      <SheetItem
+        icon="🌍"
+        label="Språk og oversettelse …"
+        hint="Velg hvilket språk du leser og skriver denne samtalen på"
+        onPress={open({ kind: 'conversationLanguages', conversation: ref, anchor })}
+      />
+      <SheetItem
+        icon="nuvra"
+        label="Nuvra og svarforslag …"
+        hint={nuvraReads
+          ? 'På — Nuvra foreslår svar i denne samtalen'
+          : 'Av — Nuvra leser ikke denne samtalen'}
+        onPress={open({ kind: 'conversationNuvra', conversation: ref, anchor })}
       />
       {isUnread ? (
         <SheetItem icon="seen" label="Merk som lest" onPress={thenClose(markRead)} />

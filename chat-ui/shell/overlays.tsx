@@ -6,6 +6,11 @@ import { ContactCard } from '../people/ContactCard.tsx'
 import { GroupDialog } from '../people/GroupDetails.tsx'
 import { InviteDialog } from '../people/InviteDialog.tsx'
 import { NewMessage } from '../people/NewMessage.tsx'
+import { SafetyNumberDialog } from '../safetyNumber/SafetyNumberDialog.tsx'
+import { ConversationLanguageMenu } from '../settings/ConversationLanguages.tsx'
+import { ConversationAssistantSettings } from '../settings/ConversationNuvra.tsx'
+import { NotificationSettingsDialog } from '../settings/NotificationSettings.tsx'
+import { SettingsScreen } from '../settings/SettingsScreen.tsx'
 import { useShell, useStores } from '../stores.tsx'
 import { AccountMenu } from './AccountMenu.tsx'
 import { CompanyPicker } from './CompanyPicker.tsx'
@@ -22,11 +27,16 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
   accountMenu: AccountMenu,
   companyPicker: CompanyPicker,
   contactCard: ContactCard,
+  conversationLanguages: ConversationLanguageMenu,
   conversationMenu: ConversationMenu,
+  conversationNotifications: NotificationSettingsDialog,
+  conversationNuvra: ConversationAssistantSettings,
   drawer: Drawer,
   group: GroupDialog,
   invite: InviteDialog,
   newMessage: NewMessage,
+  safetyNumber: SafetyNumberDialog,
+  settings: SettingsScreen,
   shortcuts: ShortcutsHelpDialog,
 }
 

@@ -11,7 +11,6 @@ export const unbuiltSections = [
 ] as const satisfies readonly (SectionName | 'screen')[]
 
 export const unbuiltOverlays = [
-  'settings', 'conversationNotifications', 'conversationNuvra', 'conversationLanguages', 'safetyNumber',
   'conversationFiles', 'createCompany',
 ] as const satisfies readonly Overlay['kind'][]
 

@@ -1,0 +1,154 @@
+/** What every section of the settings is made of: cards with rows. A row tells by itself when its change failed. */
+import { useState, type ReactNode } from 'react'
+import { classes, Pressable, Switch, Text } from '../kit/index.ts'
+import styles from './rows.module.css'
+
+export function SettingsCard({ title, padded, children }: { title?: string; padded?: boolean; children: ReactNode }) {
+  return (
+    <section className={classes(styles.card, padded && styles.padded)} aria-label={title}>
+      {title && <h3 className={styles.cardTitle}>{title}</h3>}
+      {children}
+    </section>
+  )
+}
+
+/** Explains the cards above it. */
+export function SettingsFootnote({ children }: { children: ReactNode }) {
+  return <p className={styles.footnote}>{children}</p>
+}
+
+/** Says which machine a choice is for. */
+export function SettingsTag({ tag }: { tag?: string }) {
+  return tag ? <span className={styles.tag}>{tag}</span> : null
+}
+
+type LabelProps = { label: string; hint?: string; tag?: string }
+
+export function SettingsLabel({ label, hint, tag }: LabelProps) {
+  return (
+    <span className={styles.label}>
+      <span>{label}<SettingsTag tag={tag} /></span>
+      {hint && <Text size="secondary" tone="muted">{hint}</Text>}
+    </span>
+  )
+}
+
+/** Stays in the page while it is empty, so that a screen reader hears it change. */
+function RowError({ text }: { text: string }) {
+  return <p className={styles.error} role="status">{text}</p>
+}
+
+/** Runs what a row changes, and answers the text of its last failure. */
+export function useRowAction(failed = 'Kunne ikke lagre. Prøv igjen.') {
+  const [error, setError] = useState('')
+  const run = async (action: () => unknown) => {
+    setError('')
+    try {
+      await action()
+    } catch (failure) {
+      setError((failure as Error).message || failed)
+    }
+  }
+  return { error, run }
+}
+
+export type SettingsNavRowProps = LabelProps & {
+  value?: string
+  danger?: boolean
+  error?: string
+  expanded?: boolean
+  /** Without it the row only tells something. */
+  onPress?: () => void
+}
+
+export function SettingsNavRow({ label, hint, tag, value, danger, error = '', expanded, onPress }: SettingsNavRowProps) {
+  const content = (
+    <>
+      <SettingsLabel {...{ label, hint, tag }} />
+      {value && <Text lines={1} tone="muted" className={styles.value}>{value}</Text>}
+      {onPress && <span aria-hidden className={styles.chevron}>›</span>}
+    </>
+  )
+  return (
+    <div className={styles.row}>
+      {onPress ? (
+        <Pressable
+          className={classes(styles.press, danger && styles.danger)}
+          aria-label={value ? `${label}, ${value}` : label}
+          aria-expanded={expanded}
+          hint={hint}
+          onPress={onPress}
+        >
+          {content}
+        </Pressable>
+      ) : (
+        <div className={styles.press}>{content}</div>
+      )}
+      <RowError text={error} />
+    </div>
+  )
+}
+
+export type SettingsToggleRowProps = LabelProps & {
+  accessibilityLabel?: string
+  value: boolean
+  disabled?: boolean
+  /** May reject with a text for the person. The row always shows `value`. */
+  onChange: (on: boolean) => unknown
+}
+
+export function SettingsToggleRow({
+  label, accessibilityLabel = label, hint, tag, value, disabled, onChange,
+}: SettingsToggleRowProps) {
+  const { error, run } = useRowAction()
+  return (
+    <div className={classes(styles.row, styles.across)}>
+      <Switch
+        label={label}
+        aria-label={accessibilityLabel}
+        description={hint}
+        mark={<SettingsTag tag={tag} />}
+        checked={value}
+        disabled={disabled}
+        onChange={on => void run(() => onChange(on))}
+      />
+      <RowError text={error} />
+    </div>
+  )
+}
+
+export type SettingsChoiceRowProps<Value> = LabelProps & {
+  value: Value
+  choices: readonly { value: Value; label: string }[]
+  disabled?: boolean
+  /** Like the one of `SettingsToggleRow`. */
+  onChange: (value: Value) => unknown
+}
+
+/** One of a few, side by side. */
+export function SettingsChoiceRow<Value extends string | number>({
+  label, hint, tag, value, choices, disabled, onChange,
+}: SettingsChoiceRowProps<Value>) {
+  const { error, run } = useRowAction()
+  return (
+    <fieldset className={classes(styles.row, styles.across, styles.choice)} aria-label={label} disabled={disabled}>
+      <SettingsLabel {...{ label, hint, tag }} />
+      <div className={styles.pills}>
+        {choices.map(choice => (
+          <label key={choice.value} className={styles.pill}>
+            <input
+              type="radio"
+              className={styles.radio}
+              name={label}
+              aria-label={`${label}: ${choice.label}`}
+              checked={choice.value === value}
+              onChange={() => void run(() => onChange(choice.value))}
+            />
+            {choice.label}
+          </label>
+        ))}
+      </div>
+      <RowError text={error} />
+    </fieldset>
+  )
+}
