@@ -16,7 +16,7 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   const marked = useStore(chatFlags, state => state.flags.unread)
   const kept = useStore(nuvraSettings, state => state.settings[ref])
   if (!conversation) return null
-  const { archived, muted, nuvra_read: nuvraReads, pinned, unread_count: unread = 0 } = conversation
+  const { archived, muted, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
   const readsNuvra = effectiveNuvraSettings(conversation, kept).nuvraRead
   const isUnread = unread > 0 || isFlaggedUnread(conversation, marked)
@@ -32,10 +32,6 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   })
   const open = (overlay: Overlay) => thenClose(() => shell.getState().show(overlay))
   const openNotifications = open({ kind: 'conversationNotifications', conversation: ref })
-  const openBeside = (kind: 'conversationLanguages' | 'conversationNuvra') => () => {
-    onClose()
-    shell.getState().show({ kind, conversation: ref, anchor })
-  }
   async function markUnread(on: boolean) {
     await chatFlags.getState().setUnread(ref, on)
     const { error } = chatFlags.getState()
@@ -76,26 +72,12 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         icon="🌍"
         label="Språk og oversettelse …"
         hint="Velg hvilket språk du leser og skriver denne samtalen på"
-        onPress={openBeside('conversationLanguages')}
-      />
-      <SheetItem
-        icon="nuvra"
-        label="Nuvra og svarforslag …"
-        hint={readsNuvra ? 'På — Nuvra foreslår svar i denne samtalen' : 'Av — Nuvra leser ikke denne samtalen'}
-        onPress={openBeside('conversationNuvra')}
-      />
-      <SheetItem
-        icon="🌍"
-        label="Språk og oversettelse …"
-        hint="Velg hvilket språk du leser og skriver denne samtalen på"
         onPress={open({ kind: 'conversationLanguages', conversation: ref, anchor })}
       />
       <SheetItem
         icon="nuvra"
         label="Nuvra og svarforslag …"
-        hint={nuvraReads
-          ? 'På — Nuvra foreslår svar i denne samtalen'
-          : 'Av — Nuvra leser ikke denne samtalen'}
+        hint={readsNuvra ? 'På — Nuvra foreslår svar i denne samtalen' : 'Av — Nuvra leser ikke denne samtalen'}
         onPress={open({ kind: 'conversationNuvra', conversation: ref, anchor })}
       />
       {isUnread ? (

@@ -1,6 +1,5 @@
 import { useStore } from 'zustand'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
-import { useStore } from 'zustand'
 import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profile/avatar.ts'
 import {
   contactLinks, contactRoleLine, contactShareText, presenceText, type ContactLink,
@@ -25,8 +24,7 @@ export function ContactCard({ email, editing, onClose }: OverlayProps<'contactCa
 }
 
 function Card({ email, onClose }: { email: string; onClose: () => void }) {
-  const { chat, secure, shell } = useStores()
-  const hasKeys = useStore(secure, state => state.status === 'ready')
+  const { chat } = useStores()
   const { copyText } = useHost()
   const me = useChat(state => state.me)
   const picture = useChat(state => avatarFor(email, state))
@@ -77,18 +75,6 @@ function Card({ email, onClose }: { email: string; onClose: () => void }) {
       <Actions {...{ email, contact, isMine, busy, run, onClose }} />
       <ErrorLine text={error || failure} />
       {contact && <Details contact={contact} isMine={isMine} onCopy={copy} />}
-      {contact && !isMine && hasKeys && (
-        <Pressable
-          className={styles.fact}
-          aria-label="Sikkerhetsnummer — sammenlign krypteringsnøklene"
-          onPress={() => {
-            onClose()
-            shell.getState().show({ kind: 'safetyNumber', email })
-          }}
-        >
-          <Fact icon="lock" label="Sammenlign nøklene for sikre samtaler" value="Sikkerhetsnummer" />
-        </Pressable>
-      )}
       {contact && !isMine && <SafetyNumberRow email={email} onClose={onClose} />}
       {status && <Text as="p" size="secondary" tone="muted" role="status" className={styles.status}>{status}</Text>}
     </Sheet>
