@@ -16,8 +16,8 @@ command(async () => {
     tests('Unit tests', 'unit'),
     buildApp(),
   ])
-  // The whole app comes last and alone, since it is timed like a person's day and not like a burst of work.
-  if (checks.at(-1)) checks.push(await tests('The whole app', 'e2e'))
+  // The whole app comes last and alone. Each of its tests runs several browser engines, so fewer go side by side.
+  if (checks.at(-1)) checks.push(await tests('The whole app', 'e2e', '--maxWorkers=50%'))
   console.log(`\n${count.passed} passed, ${count.failed} failed`)
   return checks.includes(false) ? 1 : 0
 })
@@ -53,13 +53,14 @@ async function buildApp() {
 /**
  * @param {string} name
  * @param {string} project
+ * @param {string[]} options
  */
-async function tests(name, project) {
+async function tests(name, project, ...options) {
   const folder = mkdtempSync(join(tmpdir(), 'zelto-tests-'))
   const report = join(folder, 'report.json')
   try {
     const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-    const passed = await check(name, 'vitest/vitest.mjs', 'run', '--project', project, ...reporters)
+    const passed = await check(name, 'vitest/vitest.mjs', 'run', '--project', project, ...options, ...reporters)
     addCounts(JSON.parse(readFileSync(report, 'utf8')))
     return passed
   } finally {
