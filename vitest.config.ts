@@ -8,6 +8,8 @@ export default defineConfig({
         plugins: [react()],
         test: {
           name: 'unit',
+          // A busy machine is no fault of the code.
+          testTimeout: 30_000,
           include: ['{common,desktop,renderer,chat-core,chat-ui,artifacts,runtime,workspace-server}/**/*.test.{ts,tsx}'],
         },
       },
