@@ -7,6 +7,8 @@ export function messageOf(error: unknown): string {
 
 /** Keeps the app running after an error that nothing caught. Packaged builds tell the person once a run. */
 export function handleUncaughtErrors({ app, dialog }: Pick<Platform, 'app' | 'dialog'>, log: Log): void {
+  // Whoever read our output may be gone. Told as an error, that would be printed, and fail again, without end.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   let told = !app.isPackaged
   process.on('uncaughtException', error => {
     log('error', `main: uncaught ${stackOf(error)}`)

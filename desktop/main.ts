@@ -62,8 +62,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   app.setAboutPanelOptions({ applicationName: 'Zelto Chat', applicationVersion: version, version: buildLabel(stamp) })
   const logger = createLogger({
     dir: join(profile, 'logs'),
-    // Unlike a plain write, this survives the end of whoever read it; else that error would be logged, and so on.
-    echo: app.isPackaged ? undefined : line => console.error(line),
+    echo: app.isPackaged ? undefined : line => process.stderr.write(`${line}\n`),
   })
   const { log } = logger
   handleUncaughtErrors(platform, log)
