@@ -1,12 +1,21 @@
 import { useEffect, useState } from 'react'
 
 /** Changes at midnight, or when somebody comes back to a window that was left open overnight. */
-export function useToday(): Date {
-  const [today, setToday] = useState(() => new Date())
+export const useToday = () => useNow(dayOf)
+
+/** Changes with every hour in the same way. */
+export const useHour = () => useNow(hourOf)
+
+const dayOf = (time: Date) => time.toDateString()
+const hourOf = (time: Date) => `${time.toDateString()} ${time.getHours()}`
+
+/** The time, as exactly as `part` tells it. */
+function useNow(part: (time: Date) => string): Date {
+  const [shown, setShown] = useState(() => new Date())
   useEffect(() => {
     const look = () => {
       const now = new Date()
-      setToday(last => (last.toDateString() === now.toDateString() ? last : now))
+      setShown(last => (part(last) === part(now) ? last : now))
     }
     const timer = setInterval(look, 60_000)
     window.addEventListener('focus', look)
@@ -14,6 +23,6 @@ export function useToday(): Date {
       clearInterval(timer)
       window.removeEventListener('focus', look)
     }
-  }, [])
-  return today
+  }, [part])
+  return shown
 }

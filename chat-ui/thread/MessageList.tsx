@@ -11,6 +11,7 @@ import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import { useEachFrame } from '../eachFrame.ts'
 import { Spinner, VirtualList, type ListView, type VirtualListHandle } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { MessageRow } from './bubble/MessageRow.tsx'
 import { createListView, DayLabel, ToEndButton } from './listView.tsx'
 import styles from './MessageList.module.css'
@@ -21,7 +22,7 @@ import { PendingUploadBubble } from './uploads/PendingUploadBubble.tsx'
 /** The messages of one conversation. Give it another key for another conversation. */
 export function MessageList({ conversation }: { conversation: ConversationRef }) {
   renderProbe('MessageList')
-  const { chat } = useStores()
+  const { attachmentLinks, chat } = useStores()
   const isGroup = useChat(state => findRow(state.conversations, conversation)?.kind !== 'direct')
   const rows = useRows(conversation)
   const isLoading = useChat(state => !state.thread?.loaded)
@@ -29,6 +30,10 @@ export function MessageList({ conversation }: { conversation: ConversationRef })
   const [view] = useState(createListView)
   useLandAtUnread(list, rows)
   useJumps(list, rows, conversation)
+  // The newest pictures are there before somebody scrolls to them.
+  useEffect(() => attachmentLinks.installImagePrefetch(url => {
+    new Image().src = url
+  }), [attachmentLinks])
 
   const onView = useCallback((now: ListView) => {
     view.setState(now)
@@ -135,24 +140,6 @@ const readToByOthers = (marks: readonly ReadMark[], me: string) =>
 /** Whose keys a direct conversation depends on. */
 const otherPerson = (participants: readonly Participant[] = [], me: string) =>
   participants.length === 2 ? participants.find(member => member.member_email !== me)?.member_email : undefined
-
-/** Changes at midnight, or when somebody comes back to a window that was left open overnight. */
-function useToday(): Date {
-  const [today, setToday] = useState(() => new Date())
-  useEffect(() => {
-    const look = () => {
-      const now = new Date()
-      setToday(last => (last.toDateString() === now.toDateString() ? last : now))
-    }
-    const timer = setInterval(look, 60_000)
-    window.addEventListener('focus', look)
-    return () => {
-      clearInterval(timer)
-      window.removeEventListener('focus', look)
-    }
-  }, [])
-  return today
-}
 
 /** So few new messages show without going anywhere. */
 const nearEnd = 6

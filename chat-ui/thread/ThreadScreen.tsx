@@ -2,6 +2,7 @@ import { useStore } from 'zustand'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { ConversationComposer } from '../composer/ConversationComposer.tsx'
 import { conversationTitle } from '../conversations/titles.ts'
+import { UnreadSummaryBanner } from '../home/UnreadSummaryBanner.tsx'
 import { useKeys } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { ConversationHeader } from './ConversationHeader.tsx'
@@ -33,6 +34,7 @@ function Thread({ conversation, onBack }: { conversation: string; onBack?: () =>
       <section className={styles.screen} aria-label="Samtale">
         {isChoosing ? <SelectionToolbar /> : <ConversationHeader onBack={onBack} />}
         <PinnedMessageBar />
+        <UnreadSummaryBanner conversation={conversation} />
         <MessageList conversation={conversation} />
         <ConversationComposer conversation={conversation} />
         <DropOverlay title={title} />

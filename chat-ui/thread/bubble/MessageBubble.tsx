@@ -19,6 +19,7 @@ import { renderProbe } from '../renderProbe.ts'
 import { faceOf, fenceFaceOf } from './faces.tsx'
 import { MarkupText } from './MarkupText.tsx'
 import styles from './MessageBubble.module.css'
+import { RatingChips } from './RatingChips.tsx'
 import { ReactionChips } from './ReactionChips.tsx'
 import { bubbleClasses } from './shape.ts'
 import { TranslationNote } from './TranslationNote.tsx'
@@ -78,6 +79,7 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
         {!isPlain && meta}
       </div>
       <ReactionChips message={message} />
+      <RatingChips message={message} />
     </>
   )
 }

@@ -8,6 +8,7 @@ import { ConfirmDialog, useKeys } from '../../kit/index.ts'
 import { ContactPicker } from '../../people/ContactPicker.tsx'
 import { useChat, useStores } from '../../stores.tsx'
 import { EmojiPicker } from '../emoji/EmojiPicker.tsx'
+import { AnswerFeedbackSheet } from './AnswerFeedbackSheet.tsx'
 import { ImageViewer } from './ImageViewer.tsx'
 import { MessageMenu } from './MessageMenu.tsx'
 import { ReactionsSheet } from './ReactionsSheet.tsx'
@@ -36,6 +37,8 @@ export function ThreadOverlays() {
       return <ReactionsSheet message={overlay.message} onClose={close} />
     case 'seenBy':
       return <SeenBySheet message={overlay.message} conversation={conversation} onClose={close} />
+    case 'feedback':
+      return <AnswerFeedbackSheet message={overlay.message} onClose={close} />
     case 'image':
       return <ImageViewer image={overlay.image} onClose={close} />
     case 'attach':

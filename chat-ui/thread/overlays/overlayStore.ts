@@ -10,6 +10,8 @@ export type ThreadOverlay =
   | { kind: 'emoji'; message: Message }
   | { kind: 'reactions'; message: Message }
   | { kind: 'seenBy'; message: Message }
+  /** What was wrong with an answer of the assistant. */
+  | { kind: 'feedback'; message: Message }
   | { kind: 'image'; image: ImageTarget }
   | { kind: 'delete'; seqs: readonly number[] }
   | { kind: 'forward'; messages: readonly Message[] }

@@ -1,0 +1,161 @@
+import { expect } from 'vitest'
+import type { Page } from 'playwright-core'
+import { fault, people, signIn, test } from './support/app.ts'
+
+const list = (page: Page) => page.getByRole('region', { name: 'Meldinger' })
+const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text })
+const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).last().click()
+
+async function open(page: Page, title: string) {
+  await page.getByRole('list', { name: 'Samtaler' }).getByText(title, { exact: true }).first().click()
+  await page.getByRole('button', { name: `${title} — samtaledetaljer` }).waitFor()
+}
+
+async function write(page: Page, text: string) {
+  await page.locator('textarea').fill(text)
+  await page.locator('textarea').press('Enter')
+}
+
+/** Where the first whole message of the view stands, once the wheel has come to rest. */
+const reading = (page: Page) =>
+  list(page).evaluate(async view => {
+    for (let last = -1; last !== view.scrollTop; ) {
+      last = view.scrollTop
+      await new Promise(done => setTimeout(done, 100))
+    }
+    const { top } = view.getBoundingClientRect()
+    const rows = [...view.querySelectorAll<HTMLElement>('[data-row^="m-"]')]
+    const row = rows.find(one => one.getBoundingClientRect().top >= top)
+    return { key: row?.dataset['row'] ?? '', top: (row?.getBoundingClientRect().top ?? 0) - top }
+  })
+
+const topOf = (page: Page, key: string) =>
+  list(page).evaluate(
+    (view, row) =>
+      (view.querySelector(`[data-row="${row}"]`)?.getBoundingClientRect().top ?? Number.NaN)
+      - view.getBoundingClientRect().top,
+    key,
+  )
+
+test('years of messages can be read back without a jump, and one press leads to the newest', async ({ openApp }) => {
+  const [ingrid] = people()
+  const { page } = await openApp()
+  await signIn(page, ingrid!)
+  await open(page, 'Drift')
+  const newest = await message(page, '').last().innerText()
+
+  await list(page).hover()
+  const measure = (side: 'scrollTop' | 'scrollHeight') => list(page).evaluate((view, name) => view[name], side)
+  for (let round = 0; round < 3; round += 1) {
+    // Slow enough for the person to have found something to read.
+    const mend = await fault({ path: '/messages', delay: 1000 })
+    while ((await measure('scrollTop')) > 150) await page.mouse.wheel(0, -400)
+    const { key, top } = await reading(page)
+    const height = await measure('scrollHeight')
+    await expect.poll(() => measure('scrollHeight'), { timeout: 10_000 }).toBeGreaterThan(height + 1000)
+    expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
+    await mend()
+  }
+
+  await press(page, 'Til bunnen')
+  await expect.poll(() => message(page, '').last().innerText()).toBe(newest)
+  await expect.poll(() => list(page).evaluate(view => view.scrollHeight - view.clientHeight - view.scrollTop)).toBeLessThan(2)
+})
+
+test('a thread opens at the first unread message, and its messages can be answered and changed', async ({ openApp }) => {
+  const [ingrid, jonas] = people()
+  const [{ page }, { page: his }] = await Promise.all([openApp(), openApp()])
+  await Promise.all([signIn(page, ingrid!), signIn(his, jonas!)])
+  await open(page, 'Produksjon')
+  await open(page, 'Fredagskake')
+  await open(his, 'Produksjon')
+  const now = Date.now()
+  for (let count = 0; count < 9; count += 1) await write(his, `Nr. ${count} ${now}`)
+  await write(his, `Se **her**, @${ingrid!.email}: <b>ikke fet</b> 2*3*4 ${now}`)
+  await expect.poll(() => message(his, String(now)).count()).toBeGreaterThan(8)
+
+  await open(page, 'Produksjon')
+  await expect.poll(async () => {
+    const [line, view] = await Promise.all([page.getByText('Uleste meldinger').boundingBox(), list(page).boundingBox()])
+    return line && view ? (line.y - view.y) / view.height : -1
+  }).toBeCloseTo(0.4, 1)
+  const last = message(page, `2*3*4 ${now}`)
+  await last.getByText('@Ingrid Aune').waitFor()
+  expect(await last.locator('strong').allInnerTexts()).toEqual(['her'])
+  expect(await last.innerText()).toContain('<b>ikke fet</b>')
+
+  // What is being read stays where it is while others write.
+  await list(page).hover()
+  await page.mouse.wheel(0, -600)
+  const { key, top } = await reading(page)
+  await write(his, `Og én til ${now}`)
+  await page.getByRole('button', { name: 'Til bunnen' }).getByText('1').waitFor()
+  expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
+
+  await last.hover()
+  await press(page, 'Reager med tommel opp')
+  await message(his, `2*3*4 ${now}`).getByRole('button', { name: '👍 1' }).waitFor()
+  await press(page, 'Svar på meldingen')
+  await write(page, `Svar ${now}`)
+  const answer = message(his, `Svar ${now}`)
+  await answer.getByRole('button', { name: 'Gå til meldingen det svares på' }).waitFor()
+
+  const mine = message(page, `Svar ${now}`)
+  await mine.click({ button: 'right' })
+  await page.getByRole('menu', { name: 'Valg for din melding' }).getByRole('button', { name: 'Slett' }).click()
+  await page.getByRole('dialog', { name: 'Slette meldingen?' }).getByRole('button', { name: 'Slett' }).click()
+  await message(his, 'Meldingen er slettet').last().waitFor()
+})
+
+test('pictures and recordings are sent, opened and played under the app\'s own policy', async ({ openApp }) => {
+  const [ingrid] = people()
+  const { page } = await openApp()
+  await signIn(page, ingrid!)
+  await open(page, 'Fakturaer')
+  const name = `fil-${Date.now()}`
+  // Dropped, as from a folder.
+  await page.locator('textarea').evaluate(async (field, [file, sound]) => {
+    const picture = new OffscreenCanvas(300, 500)
+    picture.getContext('2d')!.fillRect(0, 0, 300, 500)
+    const data = new DataTransfer()
+    data.items.add(new File([await picture.convertToBlob()], `${file}.png`, { type: 'image/png' }))
+    data.items.add(new File([new Uint8Array(sound)], `${file}.wav`, { type: 'audio/wav' }))
+    for (const event of ['dragenter', 'dragover', 'drop']) {
+      field.dispatchEvent(new DragEvent(event, { dataTransfer: data, bubbles: true, cancelable: true }))
+    }
+  }, [name, [...silence(3)]] as const)
+  await page.getByRole('group', { name: `${name}.wav` }).waitFor()
+  await write(page, 'Fra i går')
+
+  const image = page.getByRole('button', { name: `${name}.png`, exact: true })
+  await image.waitFor()
+  // The room that the server keeps for it is that of the picture itself.
+  expect(await image.boundingBox()).toMatchObject({ width: 192, height: 320 })
+  await image.click()
+  const viewer = page.getByRole('dialog', { name: 'Bilde' })
+  await expect.poll(() => viewer.getByRole('img').evaluate(one => (one as HTMLImageElement).naturalWidth)).toBe(300)
+  await page.keyboard.press('Escape')
+  await viewer.waitFor({ state: 'detached' })
+
+  await press(page, 'Spill av talemeldingen')
+  await page.getByText('0:02 · spiller').waitFor()
+})
+
+/** A recording in the simplest format there is: 8,000 bytes for each second. */
+function silence(seconds: number): Buffer {
+  const rate = 8000
+  const header = Buffer.alloc(44)
+  header.write('RIFF')
+  header.writeUInt32LE(36 + rate * seconds, 4)
+  header.write('WAVEfmt ', 8)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(1, 22)
+  header.writeUInt32LE(rate, 24)
+  header.writeUInt32LE(rate, 28)
+  header.writeUInt16LE(1, 32)
+  header.writeUInt16LE(8, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(rate * seconds, 40)
+  return Buffer.concat([header, Buffer.alloc(rate * seconds, 128)])
+}
