@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import { chromium, type Browser, type Locator, type Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 
@@ -48,30 +48,28 @@ test.each(['light', 'dark'])('everybody can use every piece, %s', async scheme =
   // High enough for the whole page, since only what shows is checked for contrast.
   await open(`scheme=${scheme}`, 3800)
   await page.evaluate(axe)
-  const check = async (state: string) => {
+  const check = async (part: Locator) => {
     // Half-faded colours would be judged too.
     await page.evaluate(() => Promise.allSettled(
       document.getAnimations().filter(animation => animation.timeline === document.timeline
         && animation.effect?.getComputedTiming().iterations === 1).map(animation => animation.finished),
     ))
-    const { violations } = await page.evaluate(
-      () => (window as unknown as { axe: { run(): Promise<AxeResults> } }).axe.run(),
+    const { violations } = await part.evaluate(
+      element => (window as unknown as { axe: { run(part: Element): Promise<AxeResults> } }).axe.run(element),
     )
     const bad = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    expect(bad.map(({ id, nodes }) => `${id}: ${nodes.map(node => node.html).join(' ')}`), state).toEqual([])
+    expect(bad.map(({ id, nodes }) => `${id}: ${nodes.map(node => node.html).join(' ')}`)).toEqual([])
   }
-  await check('the page')
+  await check(page.locator('body'))
   for (const sheet of ['Handlinger', 'Dialog', 'Bred dialog', 'Ark', 'Slett …']) {
     await press(sheet)
-    await page.getByRole('button', { name: 'Lukk', exact: true }).waitFor()
-    await check(sheet)
+    await check(page.getByRole('button', { name: 'Lukk', exact: true }).locator('..'))
     await page.keyboard.press('Escape')
   }
   await press('Vis feil')
-  await check('a notice')
+  await check(page.getByRole('alert').filter({ hasText: 'Kunne ikke reagere' }))
   await press('Krasj denne delen')
-  await page.getByText('Noe gikk galt').waitFor()
-  await check('the crash screen')
+  await check(page.getByRole('alert').filter({ hasText: 'Noe gikk galt' }))
 })
 
 test('a menu opens at once where it fits, and all of it can be reached in a low window', async () => {

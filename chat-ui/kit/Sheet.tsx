@@ -48,7 +48,7 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
     // One tree for all three forms, so that a half-written form survives when the window gets narrow.
     <div
       ref={layer}
-      className={classes(styles.layer, styles[form], size && styles[size])}
+      className={classes(styles.layer, styles[form], dialog && styles.roomy, size && styles[size])}
       popover={form === 'popover' ? 'manual' : undefined}
       // What happens in a sheet is none of the business of the row or message that opened it.
       onClick={event => event.stopPropagation()}
