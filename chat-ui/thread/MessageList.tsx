@@ -1,5 +1,5 @@
 import {
-  useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type RefObject,
+  memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type RefObject,
 } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
@@ -20,7 +20,7 @@ import { renderProbe } from './renderProbe.ts'
 import { PendingUploadBubble } from './uploads/PendingUploadBubble.tsx'
 
 /** The messages of one conversation. Give it another key for another conversation. */
-export function MessageList({ conversation }: { conversation: ConversationRef }) {
+export const MessageList = memo(function MessageList({ conversation }: { conversation: ConversationRef }) {
   renderProbe('MessageList')
   const { attachmentLinks, chat } = useStores()
   const isGroup = useChat(state => findRow(state.conversations, conversation)?.kind !== 'direct')
@@ -58,7 +58,7 @@ export function MessageList({ conversation }: { conversation: ConversationRef })
       )}
     </div>
   )
-}
+})
 
 const keyOf = (row: MessageListRow) => row.key
 
