@@ -80,8 +80,9 @@ function Settings({ conversation, anchor, onClose }: Props) {
             />
           </div>
         )}
-        <Text as="p" size="secondary" tone="muted" className={styles.lock}>
-          <Icon name="lock" size={14} /> Sikre samtaler kan Nuvra aldri lese. Der finnes ikke denne bryteren.
+        <Text as="div" size="secondary" tone="muted" className={styles.lock}>
+          <Icon name="lock" size={14} />
+          <p>Sikre samtaler kan Nuvra aldri lese. Der finnes ikke denne bryteren.</p>
         </Text>
       </div>
       <ErrorLine text={error} />

@@ -93,10 +93,10 @@ function DevicesAndKeyLog() {
     <>
       <SettingsCard title="Nøkkellogg">
         <div className={styles.row}>
-          <Icon name={logStatus === 'ok' ? 'check-circle' : 'vault'} size={18} />
-          <p className={classes(styles.words, tone && styles[tone])} role="status">
-            {text}{logHead && ` · ${logHead.tree_size} oppføringer`}
-          </p>
+          <div className={classes(styles.state, tone && styles[tone])}>
+            <Icon name={logStatus === 'ok' ? 'check-circle' : 'vault'} size={18} />
+            <p role="status">{text}{logHead && ` · ${logHead.tree_size} oppføringer`}</p>
+          </div>
           <PillButton
             label="Sjekk"
             accessibilityLabel="Sjekk nøkkelloggen nå"

@@ -1,10 +1,12 @@
 import { useRef, type ReactNode } from 'react'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
+import { useHost } from '../host.tsx'
 import { Icon } from '../icons/index.ts'
 import {
   classes, CountBadge, DrawerSectionHeader, moveFocus, Pressable, splitWidth, Text, useFocusInside, useWindowSize,
 } from '../kit/index.ts'
+import { AboutPanel } from '../settings/AboutPanel.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { MyAvatar } from './AccountButton.tsx'
 import styles from './Drawer.module.css'
@@ -44,6 +46,7 @@ function DrawerContent() {
   const { sections } = useNavigation()
   const folders = useCompanyFolders()
   const badges = useBadges()
+  const { buildInfo } = useHost()
   return (
     <>
       <Account />
@@ -93,7 +96,9 @@ function DrawerContent() {
           </div>
         ))}
       </nav>
-      <Text as="div" size="meta" tone="muted" lines={1} className={styles.foot}>{baseUrl}</Text>
+      <div className={styles.foot}>
+        {buildInfo ? <AboutPanel /> : <Text as="div" size="meta" tone="muted" lines={1}>{baseUrl}</Text>}
+      </div>
     </>
   )
 }
