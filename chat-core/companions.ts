@@ -1,4 +1,5 @@
 import { setConversationCreatedHook } from './api/teamChat.ts'
+import { createCatchUp } from './assistant/catchUp.ts'
 import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
@@ -38,6 +39,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   return {
     attachmentLinks,
     attachments,
+    catchUp: createCatchUp(chat),
     chatFlags: createChatFlagsStore(chat, { profile }),
     conversationActions: createConversationActions(chat),
     mediaPrefs,

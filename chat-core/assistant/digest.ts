@@ -1,7 +1,6 @@
 /** What waits for the person, counted without the assistant. */
 import type { Conversation } from '../api/types.ts'
 import { mentionUnreadCount } from '../chat/mentions.ts'
-import type { Thread } from '../chat/state.ts'
 import { enoughToSummarize, mayBeTold } from './catchUp.ts'
 
 export type UnreadRoom = { conversation: Conversation; unread: number; mentions: number }
@@ -20,16 +19,11 @@ export type UnreadDigest = {
 const mostResumed = 3
 const mostBusy = 3
 
-/** `thread`: the loaded one, whose messages tell exactly how often the person is mentioned. */
-export function buildUnreadDigest(
-  conversations: readonly Conversation[],
-  me: string,
-  thread: Thread | null = null,
-): UnreadDigest {
+export function buildUnreadDigest(conversations: readonly Conversation[], me: string): UnreadDigest {
   const rows = conversations.filter(row => !row.archived)
   const rooms = rows
     .filter(row => unreadOf(row) > 0)
-    .map(row => ({ conversation: row, unread: unreadOf(row), mentions: mentionUnreadCount(row, me, thread) }))
+    .map(row => ({ conversation: row, unread: unreadOf(row), mentions: mentionUnreadCount(row, me) }))
     .sort((a, b) =>
       b.mentions - a.mentions || b.unread - a.unread || lastActivityAt(b.conversation) - lastActivityAt(a.conversation))
   return {

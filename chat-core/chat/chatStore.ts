@@ -80,6 +80,6 @@ const signedOut: Omit<ChatFields, 'client'> = {
   pending: [],
   error: null,
   replyTo: null,
-  stale: false,
+  stale: true,
   offline: false,
 }

@@ -77,7 +77,7 @@ export type ChatFields = {
   pending: PendingMessage[]
   error: string | null
   replyTo: Message | null
-  /** The rows come from the cache, and no list has been fetched since. */
+  /** No list has been fetched since the account was opened; the rows are those of the cache, or none. */
   stale: boolean
   /** The last refresh or send found no network. */
   offline: boolean

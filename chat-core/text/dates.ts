@@ -30,6 +30,19 @@ export function formatDayAndClock(time: Time, now: Date = new Date()): string {
   return [daySeparatorLabel(time, now), formatClock(time)].filter(Boolean).join(', ')
 }
 
+/** "Fredag 1. januar". */
+export function todayLabel(now: Date): string {
+  const label = weekdayAndDate(now)
+  return label.charAt(0).toUpperCase() + label.slice(1)
+}
+
+export function greetingFor(name: string, now: Date): string {
+  const hour = now.getHours()
+  const greeting = hour >= 18 ? 'God kveld' : hour >= 5 && hour < 11 ? 'God morgen' : 'Hei'
+  const [firstName] = name.trim().split(/\s+/)
+  return firstName ? `${greeting}, ${firstName}.` : `${greeting}.`
+}
+
 export function isSameDay(a: Time, b: Time): boolean {
   const [first, second] = [read(a), read(b)]
   // A long thread asks this of every message.
@@ -46,6 +59,7 @@ const inNorwegian = (options: Intl.DateTimeFormatOptions) => {
   return (date: Date) => formatter.format(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()))
 }
 const weekday = inNorwegian({ weekday: 'short' })
+const weekdayAndDate = inNorwegian({ weekday: 'long', day: 'numeric', month: 'long' })
 const longDate = inNorwegian({ day: 'numeric', month: 'long', year: 'numeric' })
 
 const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`

@@ -3,6 +3,7 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
 import { ConversationMenu } from '../conversations/ConversationMenu.tsx'
 import { useKeys } from '../kit/index.ts'
 import { ContactCard } from '../people/ContactCard.tsx'
+import { CreateCompanyDialog } from '../people/CreateCompany.tsx'
 import { GroupDialog } from '../people/GroupDetails.tsx'
 import { InviteDialog } from '../people/InviteDialog.tsx'
 import { NewMessage } from '../people/NewMessage.tsx'
@@ -31,6 +32,7 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
   conversationMenu: ConversationMenu,
   conversationNotifications: NotificationSettingsDialog,
   conversationNuvra: ConversationAssistantSettings,
+  createCompany: CreateCompanyDialog,
   drawer: Drawer,
   group: GroupDialog,
   invite: InviteDialog,

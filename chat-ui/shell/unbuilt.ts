@@ -11,7 +11,7 @@ export const unbuiltSections = [
 ] as const satisfies readonly (SectionName | 'screen')[]
 
 export const unbuiltOverlays = [
-  'conversationFiles', 'createCompany',
+  'conversationFiles',
 ] as const satisfies readonly Overlay['kind'][]
 
 export type UnbuiltSection = (typeof unbuiltSections)[number]
