@@ -1,8 +1,10 @@
 import type { SavedAccount } from '../../common/records.ts'
+import type { PlatformSession } from '../platform.ts'
 import { copyCookies, holdsSession, type CookieJars } from './cookieJars.ts'
 import type { AccountsState } from './state.ts'
 
 const ANSWER_MS = 20_000
+const UNCONFIRMED = 'Innloggingen kunne ikke bekreftes. Logg inn på nytt.'
 
 export type SeedAccount = ReturnType<typeof createSeeding>
 
@@ -18,18 +20,29 @@ export function createSeeding(options: { jars: CookieJars; state: AccountsState 
     const signedIn = await holdsSession(own, baseUrl)
     if (signedIn && !state.freshSignIns.has(baseUrl)) return
     const signInJar = jars.signIn(baseUrl)
-    const answer = await signInJar.fetch(`${baseUrl}/api/auth/session`, {
-      credentials: 'include',
-      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]),
-    })
-    const identity = answer.ok ? ((await answer.json()) as { user?: { email?: unknown } } | null) : null
-    if (String(identity?.user?.email ?? '').toLowerCase() !== account.me.toLowerCase()) {
+    const person = await signedInPerson(signInJar, baseUrl, signal)
+    if (person !== account.me.toLowerCase()) {
       if (signedIn) return
-      throw new Error('Innloggingen kunne ikke bekreftes. Logg inn på nytt.')
+      throw new Error(UNCONFIRMED)
     }
     signal.throwIfAborted()
     // Only now: the server may have renewed the cookie with its answer.
     await copyCookies(signInJar, own, baseUrl)
     state.freshSignIns.delete(baseUrl)
+  }
+}
+
+/** The address of whoever the server takes the jar's owner for, in lower case; empty when for nobody. */
+async function signedInPerson(jar: PlatformSession, baseUrl: string, signal: AbortSignal): Promise<string> {
+  try {
+    const answer = await jar.fetch(`${baseUrl}/api/auth/session`, {
+      credentials: 'include',
+      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]),
+    })
+    const identity = answer.ok ? ((await answer.json()) as { user?: { email?: unknown } } | null) : null
+    return String(identity?.user?.email ?? '').toLowerCase()
+  } catch (cause) {
+    // The person reads this text.
+    throw new Error(UNCONFIRMED, { cause })
   }
 }

@@ -86,6 +86,21 @@ test('an account that the server does not confirm is not saved, and the old sess
   expect(app.state.session?.accounts).toHaveLength(1)
 })
 
+test('an account that lapsed fails only the save that turns to it', async () => {
+  const app = start()
+  await app.signIn(kariOnDev)
+  await app.session.save(kariOnDev)
+  await app.signIn(ola)
+  await app.session.save({ accounts: [kariOnDev, ola], active: 1 })
+  await app.signIn(kari)
+  await app.session.save({ accounts: [kariOnDev, ola, kari], active: 2 })
+  await app.jars.account(ola as never).clearStorageData()
+  await app.session.save({ accounts: [kariOnDev, ola, kari], active: 0 })
+  await expect(app.session.save({ accounts: [kariOnDev, ola, kari], active: 1 })).rejects.toThrow('Logg inn på nytt')
+  expect(await app.session.save({ accounts: [ola, kari], active: 0 })).toBe(true)
+  expect((await start().session.load())?.accounts.map(account => account.me)).toEqual([ola.me, kari.me])
+})
+
 test('removing an account forgets its cookies, but not a sign-in that waits on its environment', async () => {
   const app = start()
   await app.signIn(kari)
@@ -132,7 +147,7 @@ test('a sign-out ends a save under way, and holds', async () => {
   const save = app.session.save(kari).catch((error: Error) => error.message)
   await vi.waitFor(() => expect(ask).toHaveBeenCalled())
   expect(await app.session.clear()).toBe(true)
-  expect(await save).toBe('aborted')
+  expect(await save).toContain('kunne ikke bekreftes')
   expect(existsSync(join(folder, 'session.bin'))).toBe(false)
   expect([app.state.session, await app.holder(kari)]).toEqual([null, undefined])
 })

@@ -52,12 +52,14 @@ export function createSessionKeeper(options: {
     state.session = session
     followActive(session)
     for (const account of session.accounts) {
-      // An account without a session asks the person to sign in when it is used.
-      await seed(account, signal).catch(error => log('info', `session: account left as it is: ${messageOf(error)}`))
+      await seed(account, signal).catch(leaveUnseeded)
     }
     followInDrive()
     return session
   }
+
+  /** An account without a session asks the person to sign in when it is used. */
+  const leaveUnseeded = (error: unknown) => void log('info', `session: account left as it is: ${messageOf(error)}`)
 
   async function persist(session: SavedSession, signal: AbortSignal): Promise<boolean> {
     const before = state.session
@@ -72,9 +74,19 @@ export function createSessionKeeper(options: {
     followers.meeting.keepOnlyFor(session.accounts)
     if (switched && previous) followers.room.close()
 
-    for (const account of session.accounts) await seed(account, signal)
+    const isIn = (accounts: SavedAccount[] = []) => (account: SavedAccount) =>
+      accounts.some(other => sameAccount(other, account))
+    const removes = before !== null && !before.accounts.every(isIn(session.accounts))
+    for (const account of session.accounts) {
+      // An account that nobody turns to may have lapsed, and none may hold up the removal of another.
+      const isWanted = !isIn(before?.accounts)(account) || (switched && !removes && sameAccount(account, next))
+      await seed(account, signal).catch(error => {
+        if (isWanted) throw error
+        leaveUnseeded(error)
+      })
+    }
     for (const account of before?.accounts ?? []) {
-      if (!session.accounts.some(kept => sameAccount(kept, account))) await forgetAccount(account)
+      if (!isIn(session.accounts)(account)) await forgetAccount(account)
     }
     state.session = session
     followActive(session)
