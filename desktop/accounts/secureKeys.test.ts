@@ -66,6 +66,7 @@ test('damaged keys are set aside once the keyring has proved itself', async () =
 test('a save never replaces keys that nobody could read', async () => {
   await start().save('kari', 'keys')
   storage.key = 'b'
-  await start().save('kari', 'new')
-  expect(files()).toHaveLength(2)
+  await expect(start().save('kari', 'new')).rejects.toThrow('Krypteringsnøklene er låst')
+  storage.key = createFakeStorage().key
+  expect(await start().load('kari')).toBe('keys')
 })

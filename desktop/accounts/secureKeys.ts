@@ -35,10 +35,7 @@ export function createSecureKeys(options: { folder: string; files: ProtectedFile
 
   async function save(name: string, blob: string): Promise<boolean> {
     if (!files.available()) return false
-    if (!readable.has(name)) {
-      const old = await readOrNull(join(folder, name))
-      if (old && decrypted(old) === null) await setAside(name)
-    }
+    if (!readable.has(name)) await load(name)
     const written = await files.write(join(folder, name), blob)
     if (written) readable.add(name)
     return written
