@@ -81,7 +81,7 @@ test('what is being written stays with its conversation, also through a restart 
   await page.keyboard.type('om melet')
   await open(page, 'Lønnssamtaler')
   await field(page).pressSequentially('Bare mellom oss')
-  await page.waitForTimeout(1000)
+  await row(page, 'Lønnssamtaler').getByText('Utkast: Bare mellom oss').waitFor()
   await first.close()
   await mend()
   const again = await openApp({ profile: first.profile })

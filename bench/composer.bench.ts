@@ -1,0 +1,78 @@
+/** What a key press in the composer costs beside a thousand conversations and a thousand messages. */
+import type { Page } from 'playwright-core'
+import { createWorkspace } from '../workspace-server/workspace.ts'
+import type { Measurement } from './measurement.ts'
+import { openPage } from './page.ts'
+
+const MANY = 1000
+const FIRST = 'Den aller første'
+/** One line: a field that grows moves the list, and draws what comes into it. */
+const TEXT = 'Vi kan ta en prat om dette @in i morgen tidlig, når alle er her.'
+
+export default async function measureComposer(): Promise<Measurement[]> {
+  const workspace = createWorkspace({ seed: 'small' })
+  const [ingrid, jonas] = workspace.people.map(person => person.email)
+  const { conversations, messages } = workspace.core
+  const company = 'solbakken'
+  const group = (title: string) =>
+    conversations.create(ingrid!, { company, kind: 'group', title, members: [jonas!] }).id
+  for (let count = 1; count < MANY; count += 1) group(`Gruppe ${count}`)
+  const busy = group('Den travle')
+  for (let count = 0; count < MANY; count += 1) messages.post(jonas!, company, busy, { body: count ? `Melding ${count}` : FIRST })
+
+  const page = await openPage(workspace, ingrid!)
+  try {
+    await page.getByRole('list', { name: 'Samtaler' }).getByRole('button', { name: 'Den travle' }).click()
+    await loadAll(page)
+    const { times, drawn } = await type(page, TEXT)
+    const slow = times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.95)]!
+    return [
+      {
+        what: `typing beside ${MANY} conversations and ${MANY} messages`,
+        value: `${slow.toFixed(1)} ms of script a key, 95th percentile`,
+        aim: 'under 8 ms',
+        reached: slow < 8,
+      },
+      {
+        what: 'drawn beside the composer while typing',
+        value: `${drawn} times the list or a message`,
+        aim: '0',
+        reached: drawn === 0,
+      },
+    ]
+  } finally {
+    await page.context().browser()?.close()
+    workspace.close()
+  }
+}
+
+/** Reads up to the first message. */
+async function loadAll(page: Page): Promise<void> {
+  await page.mouse.move(800, 400)
+  const first = page.getByText(FIRST)
+  while ((await first.count()) === 0) {
+    await page.mouse.wheel(0, -50_000)
+    await page.waitForTimeout(50)
+  }
+  // The list comes to rest.
+  await page.waitForTimeout(1000)
+}
+
+async function type(page: Page, text: string): Promise<{ times: number[]; drawn: number }> {
+  await page.evaluate(() => {
+    const counted = Object.assign(window, { drawn: 0 })
+    window.__zeltoRenderProbe = () => (counted.drawn += 1)
+  })
+  await page.locator('textarea').focus()
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable')
+  const scriptTime = async () =>
+    (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000
+  const times: number[] = []
+  for (const letter of text) {
+    const before = await scriptTime()
+    await page.keyboard.type(letter)
+    times.push((await scriptTime()) - before)
+  }
+  return { times, drawn: await page.evaluate(() => (window as unknown as { drawn: number }).drawn) }
+}
