@@ -80,10 +80,8 @@ export function createSessionKeeper(options: {
     for (const account of session.accounts) {
       // An account that nobody turns to may have lapsed, and none may hold up the removal of another.
       const isWanted = !isIn(before?.accounts)(account) || (switched && !removes && sameAccount(account, next))
-      await seed(account, signal).catch(error => {
-        if (isWanted) throw error
-        leaveUnseeded(error)
-      })
+      if (isWanted) await seed(account, signal)
+      else if (state.freshSignIns.has(account.baseUrl)) await seed(account, signal).catch(leaveUnseeded)
     }
     for (const account of before?.accounts ?? []) {
       if (!isIn(session.accounts)(account)) await forgetAccount(account)
