@@ -74,6 +74,16 @@ test('nothing of one account reaches the next', async () => {
   expect(ingrid.secure().securePreview(row)).toBe('Hei')
 })
 
+test('a device that was revoked while another account opened leaves no keys behind', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  workspace.faults.add({ path: '/keys/devices', delay: 20, times: 1 })
+  const revoked = ingrid.store.getState().revoke(ingrid.client, idOf(ingrid)!)
+  await attachAs(ingrid, 'somebody else')
+  await revoked
+  expect(await ingrid.storage.load(ingrid.account)).toBeNull()
+  expect(ingrid.store.getState()).toMatchObject({ status: 'ready', accountId: 'somebody else' })
+})
+
 test('the newest attach wins', async () => {
   const ingrid = await openDevice(workspace, INGRID)
   let answer = (_text: string | null) => {}

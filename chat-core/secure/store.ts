@@ -233,9 +233,9 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
       async revoke(client, deviceId) {
         const current = account
         await revokeDevice(current ? current.bind(client) : client, deviceId)
-        if (current && current === account && deviceId === current.ring.identity.deviceId) {
-          await leave(file => file.erase())
-        }
+        if (deviceId !== current?.ring.identity.deviceId) return
+        // Another account may be open by now. These keys go all the same, or the next start would publish them again.
+        await (current === account ? leave(file => file.erase()) : current.file.erase())
       },
 
       backupMeta,
