@@ -234,6 +234,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
   /** The account that was asked about gets its new login, wherever it stands by now. */
   const keepRepaired = (session: Session, login: Pick<Session, 'cookie' | 'handoff'>) =>
     inOrder(async () => {
+      if (!get().accounts.some(isAccount(session))) return
       const accounts = get().accounts.map(one => (isAccount(session)(one) ? { ...one, ...login } : one))
       const active = get().session
       const repaired = active && isAccount(session)(active) ? { ...active, ...login } : active
