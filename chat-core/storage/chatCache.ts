@@ -141,7 +141,11 @@ export function createChatCache(
       await chatCacheFor(session)?.remove(`thread:${ref}`)
     },
 
-    loadOutbox: session => loadTexts(session, 'outbox'),
+    async loadOutbox(session) {
+      const entries = await loadTexts<PendingMessage>(session, 'outbox')
+      // Without its token nobody could tell a repeated try from a second message.
+      return entries.filter(entry => typeof entry.clientToken === 'string')
+    },
     saveOutbox: (session, pending) => saveTexts(session, 'outbox', pending),
     loadDrafts: session => loadTexts(session, 'drafts'),
     saveDrafts: (session, drafts) => saveTexts(session, 'drafts', drafts),
