@@ -158,6 +158,25 @@ test('a secure conversation that only the inbox knows never gets a text in the c
   expect(ingrid.getState().conversations.find(row => row.conversation_id === ref)!.last_message_preview).toBe('Bare mellom oss')
 })
 
+test('a server that takes the lock off a secure conversation gets no text either', async () => {
+  const { fetch } = createWire(office.workspace, INGRID)
+  let lies = false
+  const ingrid = await office.signIn(INGRID, {
+    secure: testEngine(),
+    async fetch(url, init) {
+      const answer = await fetch(url, init)
+      return lies ? new Response((await answer.text()).replaceAll('"mode":"secure"', '"mode":null'), answer) : answer
+    },
+  })
+  const ref = ingrid.getState().conversations.find(row => row.mode === 'secure' && row.kind === 'direct')!.conversation_id
+  await ingrid.getState().openConversation(ref)
+  lies = true
+  await ingrid.getState().refreshConversations()
+  await ingrid.getState().refreshConversationRow(ref)
+  await ingrid.getState().send('Bare mellom oss')
+  expect(ingrid.getState().thread!.messages.at(-1)).toMatchObject({ body: 'Bare mellom oss', secure: true })
+})
+
 test('without keys a secure conversation holds its messages back, and the others go on', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const ingrid = await office.signIn(INGRID)

@@ -2,6 +2,7 @@
 import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary } from '../api/types.ts'
+import { isSecureConversation } from '../secure/conversations.ts'
 import { sameList, sameValue } from './sameValue.ts'
 
 /** The company of direct chats outside companies. */
@@ -33,12 +34,13 @@ export function joinAnswer(
   answer: Conversation,
 ): Conversation {
   if (!current) return answer
-  let joined = answer
+  // Nobody can open up a secure conversation. A server that says so wants to read what is written next.
+  let joined = isSecureConversation(current) ? { ...answer, mode: current.mode } : answer
   if (before && before !== current && !current.partial) {
     const later = (answer.last_message_seq ?? 0) > (current.last_message_seq ?? 0)
     const changed = Object.entries(current).filter(([field, value]) =>
       value !== before[field as keyof Conversation] && !(later && MESSAGE_FIELDS.has(field)))
-    joined = { ...answer, ...Object.fromEntries(changed) }
+    joined = { ...joined, ...Object.fromEntries(changed) }
   }
   return sameValue(current, joined) ? current : joined
 }
