@@ -4,7 +4,13 @@ import { people, signIn, test } from './support/app.ts'
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const radio = (page: Page, name: string) => page.getByRole('radio', { name })
+const search = (page: Page) => page.getByRole('textbox', { name: 'Søk i samtaler, meldinger og kollegaer' })
 const toggle = (page: Page, name: string) => page.getByRole('switch', { name })
+
+async function openSecure(page: Page) {
+  await search(page).fill('Lønnssamtaler')
+  await press(page, /^Lønnssamtaler/)
+}
 
 async function openSettings(page: Page, section: string) {
   const settings = page.getByRole('dialog', { name: 'Innstillinger' })
@@ -63,7 +69,7 @@ test('two people see the same safety number, and a new device takes over keys an
   const [hers, theirs] = await Promise.all([openApp(), openApp()])
   await Promise.all([signIn(hers.page, hanne), signIn(theirs.page, silje)])
   for (const [{ page }, colleague] of [[hers, silje], [theirs, hanne]] as const) {
-    await page.getByRole('textbox', { name: 'Søk i samtaler, meldinger og kollegaer' }).fill(colleague.name)
+    await search(page).fill(colleague.name)
     await page.getByRole('region', { name: 'KOLLEGAER' }).getByText(colleague.name).waitFor()
     await page.keyboard.press('Enter')
     await press(page, `${colleague.name} — samtaledetaljer`)
@@ -81,7 +87,7 @@ test('two people see the same safety number, and a new device takes over keys an
   await hers.page.keyboard.press('Escape')
 
   const text = `Bare på denne enheten ${Date.now()}`
-  await press(hers.page, /^Lønnssamtaler/)
+  await openSecure(hers.page)
   await hers.page.locator('textarea').fill(text)
   await hers.page.locator('textarea').press('Enter')
   await hers.page.getByRole('article').getByText(text).waitFor()
@@ -118,6 +124,6 @@ test('two people see the same safety number, and a new device takes over keys an
   await page.getByText('Linux · Zelto Chat · denne').waitFor()
 
   await page.keyboard.press('Escape')
-  await press(page, /^Lønnssamtaler/)
+  await openSecure(page)
   await page.getByRole('article').getByText(text).waitFor()
 })
