@@ -89,7 +89,7 @@ test('a draft belongs to who writes it: no old answer of the server takes its pl
   const ingrid = await office.signIn(INGRID, { clock: fastClock(20), fetch: wire.fetch })
   const ref = directWith(ingrid, JONAS)
   const draftOf = () => findRow(ingrid.getState().conversations, ref)!.draft?.text
-  const field = () => ingrid.getState().drafts.getState().texts[ref]
+  const field = () => ingrid.getState().drafts.getState().texts[ref] ?? ''
   await ingrid.getState().openConversation(ref)
   expect(field()).toBe('')
 

@@ -72,7 +72,7 @@ export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
           value={text}
           onChange={setText}
         />
-        <div role="status">
+        <div role="status" className={styles.found}>
           {looking && <Text as="p" size="secondary" tone="muted">Slår opp {formatOrgNumber(number)}…</Text>}
           {firm && <Firm firm={firm} />}
         </div>
