@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import { useEffect, useId, useRef, useState, type ChangeEvent, type KeyboardEvent, type MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
@@ -63,6 +63,7 @@ export function ComposerInput({
 
   const matches = disabled ? [] : mentionMatches(value, mentions)
   const [marked, setMarked] = useState<string | null>(null)
+  const markedId = useId()
   const markedIndex = matches.findIndex(person => person.email === marked)
 
   const canSend = !disabled && (value.trim() !== '' || waiting > 0)
@@ -113,7 +114,7 @@ export function ComposerInput({
 
   return (
     <div className={styles.composer}>
-      {matches.length > 0 && <MentionList people={matches} marked={marked} onPick={mention} />}
+      {matches.length > 0 && <MentionList people={matches} marked={marked} markedId={markedId} onPick={mention} />}
       {uploadsFor && <UploadTray conversation={uploadsFor} />}
       {screenshot && <ScreenshotNotes {...screenshot} hasFiles={staged > 0} />}
       {notice && <Note icon="lock" text={notice} />}
@@ -146,6 +147,7 @@ export function ComposerInput({
             value={value}
             readOnly={disabled}
             placeholder={placeholderFor(waiting, placeholder)}
+            aria-activedescendant={markedIndex < 0 ? undefined : markedId}
             spellCheck={spellcheck}
             autoCorrect={spellcheck ? 'on' : 'off'}
             onChange={change}

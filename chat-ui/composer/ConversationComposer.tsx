@@ -7,6 +7,7 @@ import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useKeys } from '../kit/index.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { nameOf, usePeople, type People } from '../thread/people.ts'
 import { ComposerInput } from './ComposerInput.tsx'
 import styles from './ConversationComposer.module.css'
 import { QuickActions } from './QuickActions.tsx'
@@ -31,6 +32,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const editText = useStore(composer, state => state.editText)
   const keys = useStore(secure, state => state.status)
   const mentions = useMemo(() => othersIn(row?.participants, me), [row?.participants, me])
+  const people = usePeople()
   const screenshots = useScreenshots(ref)
   const [prompts, setPrompts] = useState(0)
 
@@ -74,7 +76,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         placeholder={placeholderOf(row, isSecure && keys === 'unavailable')}
         notice={isSecure ? secureNotice(text, keys === 'unavailable') : undefined}
         mentions={mentions}
-        replyTo={stripOf(editing, answered)}
+        replyTo={stripOf(editing, answered, people)}
         onCancelReply={cancel}
         onAttach={takesFiles ? () => overlays.getState().show({ kind: 'attach' }) : undefined}
         screenshot={(canCapture && screenshots) || undefined}
@@ -103,8 +105,8 @@ function secureNotice(text: string, lacksKeys: boolean): string | undefined {
   return undefined
 }
 
-function stripOf(editing: Message | null, answered: Message | null): ReplyTarget | undefined {
+function stripOf(editing: Message | null, answered: Message | null, people: People): ReplyTarget | undefined {
   if (editing) return { sender: '', title: 'Redigerer melding', body: editing.body }
   if (!answered) return undefined
-  return { sender: displayNameFromEmail(answered.sender_email), body: answered.body || '📎 Vedlegg' }
+  return { sender: nameOf(people, answered.sender_email), body: answered.body || '📎 Vedlegg' }
 }

@@ -1,7 +1,7 @@
-import { Fragment, useState } from 'react'
+import { Fragment, useRef, useState } from 'react'
 import type { ScreenshotMode } from '../../common/records.ts'
 import { Icon } from '../icons/index.ts'
-import { IconButton, Pressable, Text, useDismiss } from '../kit/index.ts'
+import { IconButton, moveFocus, Pressable, Text, useDismiss, useFocusInside, type PressableProps } from '../kit/index.ts'
 import styles from './ScreenshotButton.module.css'
 import { screenshotModes } from './screenshots.ts'
 
@@ -38,7 +38,7 @@ export function ScreenshotButton({ onCapture, busy, copyPref, disabled }: Screen
     onCapture(mode)
   }
   return (
-    <div ref={place}>
+    <div ref={place} className={styles.place}>
       <IconButton
         icon="screenshot"
         label="Ta skjermbilde"
@@ -52,45 +52,69 @@ export function ScreenshotButton({ onCapture, busy, copyPref, disabled }: Screen
         onLongPress={() => capture('selection')}
       />
       {isOpen && (
-        <div className={styles.menu} role="menu" aria-label="Skjermbilde">
-          <div className={styles.head}>
-            <Text as="div" weight="600">Skjermbilde</Text>
-            <Text as="div" size="meta" tone="muted">
-              Zelto-vinduet skjules mens bildet tas, og kommer tilbake etterpå
-            </Text>
-          </div>
-          {screenshotModes.map(({ mode, label, keys, about }) => (
-            <Fragment key={mode}>
-              {mode === 'clipboard' && <div className={styles.divider}>Kopier uten å legge ved</div>}
-              <Pressable role="menuitem" className={styles.entry} aria-label={label} hint={about} onPress={() => capture(mode)}>
-                <span className={styles.label}>
-                  {label}
-                  {about && <Text as="span" size="meta" tone="muted">{about}</Text>}
-                </span>
-                {keys && <Text size="meta" tone="muted">{keys}</Text>}
-              </Pressable>
-            </Fragment>
-          ))}
-          {copyPref && (
-            <Pressable
-              role="menuitemcheckbox"
-              className={styles.entry}
-              aria-label="Legg bildet på utklippstavlen også"
-              aria-checked={isCopying}
-              hint={copyingHint}
-              onPress={() => askCopying(!isCopying)}
-            >
-              <span className={styles.label}>
-                Legg bildet på utklippstavlen også
-                <Text as="span" size="meta" tone="muted">{copyingHint}</Text>
-              </span>
-              {isCopying && <Icon name="check" size={16} />}
-            </Pressable>
-          )}
-        </div>
+        <ScreenshotMenu
+          onChoose={capture}
+          isCopying={isCopying}
+          onCopying={copyPref && (() => askCopying(!isCopying))}
+        />
       )}
     </div>
   )
 }
 
-const copyingHint = 'Da limer ⌘V bildet inn andre steder. Det du hadde kopiert, byttes ut.'
+function ScreenshotMenu({ onChoose, isCopying, onCopying }: {
+  onChoose: (mode: ScreenshotMode) => void
+  isCopying: boolean
+  onCopying?: () => void
+}) {
+  const menu = useRef<HTMLDivElement>(null)
+  useFocusInside(menu)
+  return (
+    <div
+      ref={menu}
+      className={styles.menu}
+      role="menu"
+      aria-label="Skjermbilde"
+      tabIndex={-1}
+      onKeyDown={event => moveFocus(event, event.currentTarget)}
+    >
+      <div className={styles.head}>
+        <Text as="div" weight="600">Skjermbilde</Text>
+        <Text as="div" size="meta" tone="muted">
+          Zelto-vinduet skjules mens bildet tas, og kommer tilbake etterpå
+        </Text>
+      </div>
+      {screenshotModes.map(({ mode, label, keys, about }) => (
+        <Fragment key={mode}>
+          {mode === 'clipboard' && <div className={styles.divider}>Kopier uten å legge ved</div>}
+          <Entry role="menuitem" label={label} about={about} onPress={() => onChoose(mode)}>
+            {keys && <Text size="meta" tone="muted">{keys}</Text>}
+          </Entry>
+        </Fragment>
+      ))}
+      {onCopying && (
+        <Entry
+          role="menuitemcheckbox"
+          label="Legg bildet på utklippstavlen også"
+          about="Da limer ⌘V bildet inn andre steder. Det du hadde kopiert, byttes ut."
+          aria-checked={isCopying}
+          onPress={onCopying}
+        >
+          {isCopying && <Icon name="check" size={16} />}
+        </Entry>
+      )}
+    </div>
+  )
+}
+
+function Entry({ label, about, children, ...rest }: PressableProps & { label: string; about?: string }) {
+  return (
+    <Pressable className={styles.entry} aria-label={label} hint={about} data-sheet-item {...rest}>
+      <span className={styles.label}>
+        {label}
+        {about && <Text size="meta" tone="muted">{about}</Text>}
+      </span>
+      {children}
+    </Pressable>
+  )
+}
