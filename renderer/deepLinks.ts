@@ -62,8 +62,8 @@ export function createLinkOpener({ chat, messageActions, shell }: Pick<Stores, '
     }
   }
 
-  const stop = chat.subscribe(({ status }, before) => {
-    if (status !== 'ready' || before.status === 'ready') return
+  const stop = chat.subscribe(({ status, session }) => {
+    if (waiting.length === 0 || status !== 'ready' || !session) return
     const links = waiting
     waiting = []
     links.forEach(open)

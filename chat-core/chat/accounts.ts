@@ -57,9 +57,11 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
       company: session.company,
       // Another account's companies say nothing about this one.
       companies: isSameAsBefore ? get().companies : [],
-      status: 'ready',
     })
-    return fill()
+    const filled = fill()
+    // Whoever has waited for this may want a conversation at once, and that waits for the cached rows.
+    set({ status: 'ready' })
+    return filled
   }
 
   async function fill(): Promise<void> {

@@ -26,6 +26,8 @@ const DIRECTORY_AGE_MS = 60_000
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
   const { cache, clock, flights, gate } = core
   let directoryAskedAt = -Infinity
+  /** Settles when the rows that the last run of the app has left are here. */
+  let filled: Promise<void> = Promise.resolve()
 
   const saveSnapshot = () => {
     const { session, companies, conversations } = get()
@@ -173,6 +175,17 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     })
   }
 
+  /** Shows the cached rows until the server has answered. */
+  async function fillFromSnapshot(): Promise<void> {
+    const isCurrent = sameAccount(get)
+    const snapshot = await cache.loadSnapshot(get().session)
+    if (!isCurrent() || !get().stale || !snapshot?.conversations.length) return
+    const { companies } = snapshot
+    const company = get().company || (companies[0]?.slug ?? '')
+    set({ companies, company, conversations: withSecurePreviews(core.keys(), snapshot.conversations) })
+    if (company) get().client.setCompany(company)
+  }
+
   const actions: ListActions = {
     refreshCompanies,
     refreshConversations,
@@ -217,15 +230,10 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     fetchRow,
     saveSnapshot,
 
-    /** Shows the cached rows until the server has answered. */
-    async fillFromSnapshot(): Promise<void> {
-      const isCurrent = sameAccount(get)
-      const snapshot = await cache.loadSnapshot(get().session)
-      if (!isCurrent() || !snapshot?.conversations.length) return
-      const { companies } = snapshot
-      const company = get().company || (companies[0]?.slug ?? '')
-      set({ companies, company, conversations: withSecurePreviews(core.keys(), snapshot.conversations), stale: true })
-      if (company) get().client.setCompany(company)
+    whenFilled: () => filled,
+
+    fillFromSnapshot(): Promise<void> {
+      return (filled = fillFromSnapshot())
     },
 
     /** Another account opens. */

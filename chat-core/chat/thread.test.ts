@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createChatCache } from '../storage/chatCache.ts'
-import type { ChatStore } from './chatStore.ts'
+import { createChatStore, type ChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
@@ -56,6 +56,25 @@ test('cached messages are brought up to date when a conversation opens', async (
   await ingrid.getState().openConversation(ref)
   expectNoGap(ingrid)
   expect(ingrid.getState().thread!.messages[0]).toMatchObject({ message_seq: seq, deleted: true })
+})
+
+test('a link that comes while the account still opens finds its conversation', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const before = await office.signIn(INGRID, { cache })
+  const { conversations, session } = before.getState()
+  const ref = conversations.find(row => row.kind === 'channel')!.conversation_id
+  for (const known of [cache, undefined]) {
+    const chat = createChatStore({ cache: known, fetch: createWire(office.workspace, INGRID).fetch })
+    let opened: Promise<void> | null = null
+    chat.subscribe(({ status }, before) => {
+      if (status !== before.status) opened = chat.getState().openConversation(ref)
+    })
+    await chat.getState().adoptSession(session!)
+    await opened
+    expect(chat.getState()).toMatchObject({ activeId: ref, error: null })
+    expect(chat.getState().conversations).toHaveLength(conversations.length)
+    chat.getState().close()
+  }
 })
 
 test('only the latest press opens a conversation', async () => {

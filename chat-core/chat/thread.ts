@@ -32,11 +32,15 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
   async function open(text: string, ticket = ++latest): Promise<void> {
     const isSameAccount = sameAccount(get)
     const isLatest = () => ticket === latest && isSameAccount()
+    // A link may come while the account still opens, and its rows with it.
+    if (!findRow(get().conversations, text)) await lists.whenFilled()
+    if (!isLatest()) return
     const ref = findRef(text)
     if (!ref) return set({ error: 'Velg selskap for å åpne samtalen.' })
     const { company } = parseRef(ref)
-    const row = findRow(get().conversations, ref)
-    if (!row && company !== DIRECT && !get().companies.some(({ slug }) => slug === company)) {
+    const { companies, conversations } = get()
+    const row = findRow(conversations, ref)
+    if (!row && company !== DIRECT && companies.length > 0 && !companies.some(({ slug }) => slug === company)) {
       return set({ error: 'Selskapet er ikke tilgjengelig.' })
     }
     if (!row || row.partial) {
