@@ -60,7 +60,11 @@ export function AccountSettings() {
           danger
           label="Logg ut"
           hint="Denne kontoen, på denne enheten"
-          onPress={() => void chat.getState().signOut()}
+          onPress={() => {
+            // Whoever signs in next wants to see the conversations.
+            shell.getState().close('settings')
+            void chat.getState().signOut()
+          }}
         />
       </SettingsCard>
     </>

@@ -3,7 +3,9 @@ import type { Appearance, ShellSettings } from '../../common/records.ts'
 import { useHost } from '../host.tsx'
 import { PillButton } from '../kit/index.ts'
 import styles from './DeviceSettings.module.css'
-import { SettingsCard, SettingsChoiceRow, SettingsFootnote, SettingsLabel, SettingsToggleRow, useRowAction } from './rows.tsx'
+import {
+  RowError, SettingsCard, SettingsChoiceRow, SettingsFootnote, SettingsLabel, SettingsToggleRow, useRowAction,
+} from './rows.tsx'
 import { useShellSettings } from './useShellSettings.ts'
 import { nextZoomLevel, zoomPercent } from './zoom.ts'
 
@@ -98,7 +100,7 @@ function ZoomRow({ zoom, change }: {
         {button('+', 'Større', larger)}
         {button('100 %', 'Tilbakestill zoom', 0)}
       </div>
-      <p className={styles.error} role="status">{error}</p>
+      <RowError text={error} />
     </div>
   )
 }

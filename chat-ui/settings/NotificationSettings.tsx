@@ -17,7 +17,7 @@ import {
   type Level,
 } from './notificationChoices.ts'
 import styles from './NotificationSettings.module.css'
-import { SettingsChoiceRow, SettingsNavRow, SettingsToggleRow } from './rows.tsx'
+import { RowError, SettingsChoiceRow, SettingsNavRow, SettingsToggleRow, useRowAction } from './rows.tsx'
 
 /** What one conversation may tell me, and when. */
 export function NotificationSettingsDialog({ conversation: ref, onClose }: OverlayProps<'conversationNotifications'>) {
@@ -43,6 +43,7 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
     ? { kind: 'conversation', ref: conversation.conversation_id, muted: conversation.muted === true }
     : type ? { kind: 'type', type } : { kind: 'all' }
   const { prefs, ready, loading, error, save } = usePrefs(level)
+  const reset = useRowAction()
   const now = useNow()
   const choices = choicesAt(prefs, level)
   const choose = (changes: Partial<NotificationChoices>) => save(stored => withChoices(stored, level, changes))
@@ -52,7 +53,7 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
   return (
     <div className={styles.panel}>
       {loading && <Text as="p" tone="muted" className={styles.note}>Henter innstillinger …</Text>}
-      {error && <div className={styles.failure}><ErrorLine text={error} /></div>}
+      {!ready && error && <div className={styles.failure}><ErrorLine text={error} /></div>}
       {type && (
         <>
           <SettingsNavRow label="Tilbake til alle varsler" onPress={() => setType(null)} />
@@ -90,7 +91,8 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
       {level.kind === 'conversation' && (
         <SettingsNavRow
           label="Bruk standardinnstillinger"
-          onPress={() => void save(stored => withoutConversation(stored, level.ref))}
+          error={reset.error}
+          onPress={() => void reset.run(() => save(stored => withoutConversation(stored, level.ref)))}
         />
       )}
     </div>
@@ -99,11 +101,13 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
 
 type Change = (stored: NotificationPrefs) => NotificationPrefs
 
-/** The stored choices, and a change under way as if it were stored already. */
+/**
+ * The stored choices, and a change under way as if it were stored already. `save` rejects with a text for the person;
+ * a change while another is being saved is left out.
+ */
 function usePrefs(level: Level) {
   const { chat, notificationSettings } = useStores()
   const { prefs, loaded, loading, saving, error } = useStore(notificationSettings)
-  const [failure, setFailure] = useState('')
   const [pending, setPending] = useState<NotificationPrefs | null>(null)
   useEffect(() => {
     const { loaded, loading, load } = notificationSettings.getState()
@@ -112,16 +116,14 @@ function usePrefs(level: Level) {
 
   async function save(change: Change): Promise<void> {
     if (!loaded || saving) return
-    setFailure('')
     setPending(change(prefs))
     const saved = await notificationSettings.getState().save(change)
     setPending(null)
-    if (!saved || level.kind !== 'conversation' || !level.muted) return
+    if (!saved) throw new Error(notificationSettings.getState().error ?? '')
     // From now on the pause stands in the choices.
-    chat.getState().setFlags(level.ref, { muted: false })
-      .catch((reason: Error) => setFailure(reason.message || 'Kunne ikke endre innstillingen'))
+    if (level.kind === 'conversation' && level.muted) await chat.getState().setFlags(level.ref, { muted: false })
   }
-  return { prefs: pending ?? prefs, ready: loaded, loading, error: error || failure, save }
+  return { prefs: pending ?? prefs, ready: loaded, loading, error, save }
 }
 
 type StoredDelivery = NotificationPrefs['delivery']
@@ -132,8 +134,9 @@ const withDelivery = (stored: StoredDelivery, { clients, ...change }: NonNullabl
 function DeliverySettings({ delivery: { mode, clients }, disabled, onChange }: {
   delivery: Delivery
   disabled: boolean
-  onChange: (change: NonNullable<StoredDelivery>) => void
+  onChange: (change: NonNullable<StoredDelivery>) => Promise<void>
 }) {
+  const { error, run } = useRowAction()
   return (
     <>
       <h3 className={styles.heading}>Hvor du får varsler</h3>
@@ -152,11 +155,12 @@ function DeliverySettings({ delivery: { mode, clients }, disabled, onChange }: {
           label="Når flere enheter er på"
           options={deliveryModes.map(({ key, label }) => ({ key, label, disabled }))}
           value={mode}
-          onChange={chosen => onChange({ mode: chosen })}
+          onChange={chosen => void run(() => onChange({ mode: chosen }))}
         />
         <Text as="p" size="secondary" tone="muted" role="status">
           {deliveryModes.find(({ key }) => key === mode)?.hint}
         </Text>
+        <RowError text={error} />
       </div>
     </>
   )

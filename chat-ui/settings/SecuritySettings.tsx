@@ -106,7 +106,6 @@ function DevicesAndKeyLog() {
         </div>
       </SettingsCard>
       <SettingsCard title="Alle enhetene dine">
-        {failure && <ErrorLine text={failure} />}
         {!failure && !devices && <Text as="p" tone="muted" className={styles.row}>Henter…</Text>}
         {devices?.length === 0 && <Text as="p" tone="muted" className={styles.row}>Ingen enheter er publisert.</Text>}
         {devices?.map(device => (
@@ -118,7 +117,7 @@ function DevicesAndKeyLog() {
             onRevoke={() => void revoke(device.deviceId)}
           />
         ))}
-        <ErrorLine text={error} />
+        {(failure || error) && <div className={styles.failure}><ErrorLine text={failure || error} /></div>}
       </SettingsCard>
       <SettingsFootnote>
         Hver publisering og tilbaketrekking er en linje i en offentlig, kun-tillegg nøkkellogg. Appen sjekker at loggen

@@ -134,7 +134,7 @@ function SectionList({ groups, chosen, onChoose }: {
   onChoose: (id: SettingsSection) => void
 }) {
   return groups.map(({ title, sections }) => (
-    <section key={title} className={styles.group} aria-label={title}>
+    <div key={title} className={styles.group} role="group" aria-label={title}>
       <h2 className={styles.groupTitle}>{title}</h2>
       {sections.map(({ id, label, hint, icon }) => (
         <Pressable
@@ -150,7 +150,7 @@ function SectionList({ groups, chosen, onChoose }: {
           {chosen === null && <Chevron />}
         </Pressable>
       ))}
-    </section>
+    </div>
   ))
 }
 

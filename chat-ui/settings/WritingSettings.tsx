@@ -1,19 +1,18 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import type { ComposerPrefs } from '../../chat-core/profile/preferences.ts'
-import { SheetItem } from '../kit/index.ts'
+import { compactSheetContext, SheetItem } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { SettingsCard, SettingsFootnote, SettingsNavRow, SettingsToggleRow, useRowAction } from './rows.tsx'
 import { usePreferences } from './usePreferences.ts'
 import styles from './WritingSettings.module.css'
 
 export function WritingSettings() {
-  const { composer, loaded, setComposer } = usePreferences()
+  const { composer, setComposer } = usePreferences()
   const toggle = (key: 'enterSends' | 'spellcheck' | 'linkPreviews', label: string, hint: string, tag?: string) => (
     <SettingsToggleRow
       {...{ label, hint, tag }}
       value={composer[key]}
-      disabled={!loaded}
       onChange={on => setComposer({ [key]: on })}
     />
   )
@@ -62,15 +61,17 @@ function ReadLanguage({ value, onChange }: { value: Language; onChange: (languag
         onPress={() => setOpen(!open)}
       />
       {open && (
-        <div className={styles.languages}>
-          <SheetItem label="Av" hint="Ingen oversettelse i nye samtaler" chosen={value === null} onPress={choose(null)} />
-          {languages.map(({ code, name }) => (
-            <SheetItem key={code} label={name} chosen={code === value} onPress={choose(code)} />
-          ))}
-          {languages.length === 0 && (
-            <SettingsNavRow label="Ingen språk" hint="Serveren svarte ikke med språklisten. Prøv igjen senere." />
-          )}
-        </div>
+        <compactSheetContext.Provider value>
+          <div className={styles.languages}>
+            <SheetItem label="Av" hint="Ingen oversettelse i nye samtaler" chosen={value === null} onPress={choose(null)} />
+            {languages.map(({ code, name }) => (
+              <SheetItem key={code} label={name} chosen={code === value} onPress={choose(code)} />
+            ))}
+            {languages.length === 0 && (
+              <SettingsNavRow label="Ingen språk" hint="Serveren svarte ikke med språklisten. Prøv igjen senere." />
+            )}
+          </div>
+        </compactSheetContext.Provider>
       )}
     </>
   )

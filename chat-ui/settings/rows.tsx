@@ -34,7 +34,7 @@ export function SettingsLabel({ label, hint, tag }: LabelProps) {
 }
 
 /** Stays in the page while it is empty, so that a screen reader hears it change. */
-function RowError({ text }: { text: string }) {
+export function RowError({ text }: { text: string }) {
   return <p className={styles.error} role="status">{text}</p>
 }
 
