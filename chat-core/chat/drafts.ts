@@ -8,6 +8,8 @@ import type { DraftActions, DraftStore } from './state.ts'
 import { sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const SAVE_PAUSE_MS = 800
+/** The words of this time are lost when the app ends at once. */
+const KEEP_PAUSE_MS = 200
 
 /**
  * Texts that are being written. Until the server has confirmed one, no answer of the server may take its place, and the
@@ -20,6 +22,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
   const savedAt = new Map<ConversationRef, number>()
   /** What the database has been asked for, and what this device's keys can't open yet. Null: no answer so far. */
   let locked: KeptDraft[] | null = null
+  let keeping: unknown = null
 
   const textOf = (ref: ConversationRef) => store.getState().texts[ref] ?? ''
   const setText = (ref: ConversationRef, text: string) => {
@@ -40,7 +43,6 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
 
   async function save(ref: ConversationRef): Promise<void> {
     showOnRow(ref)
-    keep()
     const { client, conversations } = get()
     const row = findRow(conversations, ref)
     // A partial row doesn't tell whether the server may see the text.
@@ -59,8 +61,14 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     keep()
   }
 
+  function keepSoon(): void {
+    keeping ??= clock.setTimeout(keep, KEEP_PAUSE_MS)
+  }
+
   /** Writes down what only this page has. */
   function keep(): void {
+    clock.clearTimeout(keeping)
+    keeping = null
     // Before the answer, this would overwrite what the last run left behind.
     if (!locked) return
     const { conversations, session } = get()
@@ -92,8 +100,13 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     saveDraft(ref, text) {
       setText(ref, text)
       saveLater(ref)
-      // After a send nothing may claim that there is still a draft.
-      if (!text.trim()) showOnRow(ref)
+      if (text.trim()) {
+        keepSoon()
+      } else {
+        // Sent: nothing may claim that there is still a draft, not even after a quick restart.
+        showOnRow(ref)
+        keep()
+      }
     },
     cancelDraftSave(ref) {
       showOnRow(ref)

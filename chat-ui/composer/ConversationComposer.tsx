@@ -108,5 +108,6 @@ function secureNotice(text: string, lacksKeys: boolean): string | undefined {
 function stripOf(editing: Message | null, answered: Message | null, people: People): ReplyTarget | undefined {
   if (editing) return { sender: '', title: 'Redigerer melding', body: editing.body }
   if (!answered) return undefined
-  return { sender: nameOf(people, answered.sender_email), body: answered.body || '📎 Vedlegg' }
+  const body = answered.deleted ? 'Meldingen er slettet' : answered.body || '📎 Vedlegg'
+  return { sender: nameOf(people, answered.sender_email), body }
 }

@@ -1,4 +1,4 @@
-import type { ConversationRef, Message, SentTranslation } from '../../chat-core/api/types.ts'
+import type { ConversationRef, Message } from '../../chat-core/api/types.ts'
 import type { Stores } from '../stores.tsx'
 
 type SendStores = Pick<Stores, 'attachments' | 'chat' | 'composer' | 'messageActions' | 'notices'>
@@ -7,11 +7,11 @@ type SendStores = Pick<Stores, 'attachments' | 'chat' | 'composer' | 'messageAct
  * What a press of "Send" means: it saves the edit, or sends the waiting files with the text, or the text alone.
  * `text` is trimmed, and empty when there are only files.
  */
-export function sendText(stores: SendStores, ref: ConversationRef, text: string, translation?: SentTranslation): void {
+export function sendText(stores: SendStores, ref: ConversationRef, text: string): void {
   const { editing } = stores.composer.getState()
   if (editing) return void saveEdit(stores, editing, text)
-  const files = stores.attachments.getState().sendStaged(ref, text, translation)
-  if (files === 0 && text) void stores.chat.getState().send(text, translation)
+  const files = stores.attachments.getState().sendStaged(ref, text)
+  if (files === 0 && text) void stores.chat.getState().send(text)
 }
 
 async function saveEdit({ composer, messageActions, notices }: SendStores, message: Message, text: string): Promise<void> {
