@@ -1,0 +1,66 @@
+import { expect } from 'vitest'
+import type { Page } from 'playwright-core'
+import { fault, people, signIn, test } from './support/app.ts'
+
+const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
+const summary = (page: Page) => page.getByText('Venter på deg:').first()
+
+test('back after a day, somebody sees what they missed, and whoever leaves ends the summary', { timeout: 120_000 }, async ({ openApp }) => {
+  const [ingrid] = people()
+  const { page } = await openApp()
+  await signIn(page, ingrid!)
+  await page.getByRole('heading', { name: /, Ingrid\.$/ }).waitFor()
+
+  // The request ends with the home screen.
+  const requests: string[] = []
+  page.on('requestfailed', request => requests.push(new URL(request.url()).pathname))
+  const endFault = await fault({ path: '/backend/api/assistant', delay: 1500, times: 1 })
+  await press(page, /^Oppsummer de uleste i/)
+  await page.getByRole('img', { name: 'Nuvra oppsummerer' }).waitFor()
+  await press(page, /^Tariq Hussain/)
+  await expect.poll(() => requests.some(path => path.endsWith('/backend/api/assistant'))).toBe(true)
+  await page.reload()
+  await endFault()
+  await press(page, /^Oppsummer de uleste i/)
+  await summary(page).waitFor()
+
+  // What was unread is read by opening it, and can still be summed up.
+  await press(page, /^Ruter i dag/)
+  const banner = page.getByRole('complementary', { name: 'Uleste meldinger' })
+  await banner.getByText('7 uleste meldinger').waitFor()
+  await page.getByRole('button', { name: /^Ruter i dag, Fjordfrakt Transport$/ }).waitFor()
+  await press(page, 'Oppsummer de uleste meldingene')
+  await banner.getByText(/Amund Rud spør/).waitFor()
+  await press(page, 'Skjul oppsummeringen')
+  expect(await banner.count()).toBe(0)
+})
+
+test('a firm comes to the workspace by its number, and a link leads there once somebody has signed in', { timeout: 120_000 }, async ({ openApp }) => {
+  const [ingrid] = people()
+  const { page } = await openApp()
+  await signIn(page, ingrid!)
+  await press(page, /konto og innstillinger/)
+  await press(page, 'Selskap: Solbakken Bakeri')
+  await press(page, 'Opprett nytt firma')
+  const field = page.getByRole('textbox', { name: 'Organisasjonsnummer' })
+  await field.fill('100 100 10')
+  await page.getByText('Ni siffer — mellomrom er greit.').waitFor()
+  await field.fill('100 100 109')
+  await page.getByText('Fant ingen virksomhet med dette organisasjonsnummeret i Brønnøysundregistrene.').waitFor()
+  await field.fill('100 100 104')
+  await press(page, 'Opprett Lyngmo Regnskap')
+  await page.getByRole('button', { name: 'Generelt — samtaledetaljer' }).waitFor()
+  await page.locator('textarea').fill('Første dag!')
+  await page.locator('textarea').press('Enter')
+  await page.getByRole('article').getByText('Første dag!').waitFor()
+
+  const id = await page.evaluate(async account => {
+    const headers = { 'x-zelto-account': account }
+    const answer = await fetch('zelto://app/env/stage/api/team-chat/conversations?company=lyngmo', { headers })
+    const { conversations } = (await answer.json()) as { conversations: { title: string; conversation_id: string }[] }
+    return conversations.find(({ title }) => title === 'Generelt')!.conversation_id
+  }, `https://stage.zelto.localhost|${ingrid!.email}`)
+  const { page: other } = await openApp({ link: `vaduzuzev://meldinger?doc=lyngmo:${id}&msg=1` })
+  await signIn(other, ingrid!)
+  await other.getByRole('article').getByText('Første dag!').waitFor()
+})
