@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { runWithConcurrency } from '../chat/flights.ts'
 import { filterCompanies, normalizeCompanies, pickCompany } from './companies.ts'
-import { daySeparatorLabel, formatDayAndClock, formatListTime, isSameDay } from './dates.ts'
+import { daySeparatorLabel, formatDayAndClock, formatListTime, greetingFor, isSameDay, todayLabel } from './dates.ts'
 import { fileTypeLabel, formatFileSize } from './fileTypes.ts'
 import { guestBadge } from './guests.ts'
 import { linkify } from './links.ts'
@@ -31,6 +31,16 @@ describe('times and days', () => {
   ])('seen at %s, %s is "%s" in a list and "%s" in a thread', (now, time, inList, inThread) => {
     expect(formatListTime(time, new Date(now))).toBe(inList)
     expect(daySeparatorLabel(time, new Date(now))).toBe(inThread)
+  })
+
+  test.each([
+    ['04:59', 'Ingrid Aune', 'Hei, Ingrid.'],
+    ['05:00', 'Ingrid Aune', 'God morgen, Ingrid.'],
+    ['11:00', ' Ingrid ', 'Hei, Ingrid.'],
+    ['18:00', '', 'God kveld.'],
+  ])('at %s "%s" is greeted with "%s"', (clock, name, greeting) => {
+    const now = new Date(`2026-03-29T${clock}`)
+    expect([greetingFor(name, now), todayLabel(now)]).toEqual([greeting, 'Søndag 29. mars'])
   })
 
   test('a day with its clock, and days that are the same', () => {
