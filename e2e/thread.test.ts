@@ -76,7 +76,7 @@ test('a thread opens at the first unread message, and its messages can be answer
 
   await open(page, 'Produksjon')
   await expect.poll(async () => {
-    const [line, view] = await Promise.all([page.getByText('Uleste meldinger').boundingBox(), list(page).boundingBox()])
+    const [line, view] = await Promise.all([page.getByText('Uleste meldinger', { exact: true }).boundingBox(), list(page).boundingBox()])
     return line && view ? (line.y - view.y) / view.height : -1
   }).toBeCloseTo(0.4, 1)
   const last = message(page, `2*3*4 ${now}`)
