@@ -148,3 +148,14 @@ test.each([
   expect([answer.status, await answer.json()]).toEqual([status, body])
   expect((await world.signInJar.cookies.get({})).map(({ value }) => value)).toEqual([cookie])
 })
+
+test('a refresh that is answered after the sign-out brings nobody back', async () => {
+  const jar = world.jars.account(world.state.session!.accounts[0]!)
+  serve = () => {
+    world.state.session = null
+    return Response.json({ token: 'new', cookieName: TOKEN })
+  }
+  const headers = { 'x-zelto-account': accountId(kari) }
+  expect((await world.call('/api/app-login/refresh', { method: 'POST', headers })).status).toBe(401)
+  expect(await jar.cookies.get({})).toEqual([])
+})

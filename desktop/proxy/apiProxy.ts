@@ -52,7 +52,10 @@ export function createApiProxy(options: {
     const signsIn =
       request.method === 'POST' && pathname.startsWith('/api/auth/callback/') && !request.headers.has('x-zelto-account')
     const answer = await (signsIn ? signIn(jar, url, init, baseUrl) : fetchUpstream(jar, url, init))
-    return pathname === '/api/app-login/refresh' && answer.ok ? keepRefreshedCookie(answer, jar, baseUrl) : answer
+    if (pathname !== '/api/app-login/refresh' || !answer.ok) return answer
+    // Who has signed out meanwhile must not be signed in again by a late answer.
+    const isSignedIn = jarFor(request.headers.get('x-zelto-account'), baseUrl) !== null
+    return isSignedIn ? keepRefreshedCookie(answer, jar, baseUrl) : unregistered()
   }
 
   async function signIn(jar: PlatformSession, url: string, init: UpstreamInit, baseUrl: string): Promise<Response> {
@@ -77,7 +80,7 @@ export function createApiProxy(options: {
     const jar = jarFor(request.headers.get('x-zelto-account'), target.baseUrl)
     let answer: Response
     if (!jar) {
-      answer = Response.json({ error: 'account_not_registered' }, { status: 401 })
+      answer = unregistered()
     } else {
       const started = performance.now()
       const line = (outcome: string) =>
@@ -99,6 +102,8 @@ export function createApiProxy(options: {
     return answer
   }
 }
+
+const unregistered = () => Response.json({ error: 'account_not_registered' }, { status: 401 })
 
 /** The server's answer as a page may see it: without cookies, and with redirects that it can follow. */
 function forPage(answer: Response, { baseUrl, url }: ProxyTarget): Response {
