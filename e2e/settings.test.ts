@@ -2,6 +2,9 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
 
+/** Each test starts the app three times. */
+const LIMIT_MS = 120_000
+
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const radio = (page: Page, name: string) => page.getByRole('radio', { name })
 const search = (page: Page) => page.getByRole('textbox', { name: 'Søk i samtaler, meldinger og kollegaer' })
@@ -62,7 +65,7 @@ test('settings are found again after a restart, and those of the person on anoth
   await openSettings(other.page, 'Profil')
   await press(other.page, 'Min profil')
   await other.page.getByRole('link', { name: 'Nettside: solbakken.example/silje' }).waitFor()
-})
+}, LIMIT_MS)
 
 test('two people see the same safety number, and a new device takes over keys and texts', async ({ openApp }) => {
   const [silje, hanne] = [people()[4]!, people()[6]!]
@@ -126,4 +129,4 @@ test('two people see the same safety number, and a new device takes over keys an
   await page.keyboard.press('Escape')
   await openSecure(page)
   await page.getByRole('article').getByText(text).waitFor()
-})
+}, LIMIT_MS)
