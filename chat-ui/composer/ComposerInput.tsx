@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type ChangeEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import { useEffect, useId, useRef, type ChangeEvent, type KeyboardEvent, type MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
@@ -9,8 +9,8 @@ import { EmojiButton } from '../thread/emoji/EmojiButton.tsx'
 import { UploadTray } from '../thread/uploads/UploadTray.tsx'
 import styles from './ComposerInput.module.css'
 import { cardTemplate, CLOSING, codeFence, withFence } from './fences.ts'
-import { MentionList } from './MentionList.tsx'
-import { mentionMatches, type MentionablePerson } from './mentions.ts'
+import { MentionList, useMentions } from './MentionList.tsx'
+import type { MentionablePerson } from './mentions.ts'
 import { ScreenshotButton, type ScreenshotControls } from './ScreenshotButton.tsx'
 import { Note, ReplyStrip, ScreenshotNotes, type ReplyTarget } from './strips.tsx'
 import { typeInto } from './typeInto.ts'
@@ -61,10 +61,8 @@ export function ComposerInput({
     if (focusOn !== undefined && field.current) focusAtEnd(field.current)
   }, [focusOn])
 
-  const matches = disabled ? [] : mentionMatches(value, mentions)
-  const [marked, setMarked] = useState<string | null>(null)
+  const { matches, marked, mark } = useMentions(value, disabled ? nobody : mentions)
   const markedId = useId()
-  const markedIndex = matches.findIndex(person => person.email === marked)
 
   const canSend = !disabled && (value.trim() !== '' || waiting > 0)
   function send() {
@@ -97,13 +95,11 @@ export function ComposerInput({
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     const { key, shiftKey: shift, metaKey: meta, ctrlKey: ctrl, altKey: alt } = event
     const composing = event.nativeEvent.isComposing
-    const person = matches[markedIndex]
-    if (matches.length > 0 && (key === 'ArrowUp' || key === 'ArrowDown') && !(shift || meta || ctrl || alt || composing)) {
-      // Without a marked row the arrow up takes the last one, which is the nearest.
-      const next = key === 'ArrowDown' ? markedIndex + 1 : Math.max(markedIndex, 0) - 1
-      setMarked(matches.at(next % matches.length)!.email)
-    } else if (person && key === 'Enter' && !shift && !composing) {
-      mention(person)
+    const isPlain = !(shift || meta || ctrl || alt || composing)
+    if (isPlain && matches.length > 0 && (key === 'ArrowUp' || key === 'ArrowDown')) {
+      mark(key === 'ArrowDown' ? 1 : -1)
+    } else if (isPlain && marked && key === 'Enter') {
+      mention(marked)
     } else if (shouldSendOnEnter({ key, shift, meta, ctrl, composing }, enterSends)) {
       send()
     } else {
@@ -147,7 +143,7 @@ export function ComposerInput({
             value={value}
             readOnly={disabled}
             placeholder={placeholderFor(waiting, placeholder)}
-            aria-activedescendant={markedIndex < 0 ? undefined : markedId}
+            aria-activedescendant={marked ? markedId : undefined}
             spellCheck={spellcheck}
             autoCorrect={spellcheck ? 'on' : 'off'}
             onChange={change}

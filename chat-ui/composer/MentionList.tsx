@@ -1,12 +1,28 @@
+import { useState } from 'react'
 import { classes, Pressable } from '../kit/index.ts'
-import type { MentionablePerson } from './mentions.ts'
+import { mentionMatches, type MentionablePerson } from './mentions.ts'
 import styles from './MentionList.module.css'
 
-/** Whom an "@" may mean. The field keeps the focus and marks a row with its arrow keys. */
+/** Whom the text may be about to mention, and whom of them the arrow keys have marked. */
+export function useMentions(text: string, people: readonly MentionablePerson[]) {
+  const [email, setEmail] = useState<string | null>(null)
+  const matches = mentionMatches(text, people)
+  const at = matches.findIndex(person => person.email === email)
+  return {
+    matches,
+    marked: matches[at] ?? null,
+    /** At first the last row is marked, which is the nearest to the field, or going down the first one. */
+    mark(step: 1 | -1) {
+      const next = step > 0 ? at + 1 : Math.max(at, 0) - 1
+      setEmail(matches.at(next % matches.length)?.email ?? null)
+    },
+  }
+}
+
+/** The field beside it keeps the focus. */
 export function MentionList({ people, marked, markedId, onPick }: {
   people: readonly MentionablePerson[]
-  /** The address in the marked row. */
-  marked: string | null
+  marked: MentionablePerson | null
   /** The marked row's id, by which the field names it to screen readers. */
   markedId: string
   onPick: (person: MentionablePerson) => void
@@ -16,8 +32,8 @@ export function MentionList({ people, marked, markedId, onPick }: {
       {people.map(person => (
         <Pressable
           key={person.email}
-          id={person.email === marked ? markedId : undefined}
-          className={classes(styles.person, person.email === marked && styles.marked)}
+          id={person === marked ? markedId : undefined}
+          className={classes(styles.person, person === marked && styles.marked)}
           aria-label={`Nevn ${person.name}`}
           onMouseDown={event => event.preventDefault()}
           onPress={() => onPick(person)}
