@@ -5,20 +5,19 @@ import { sameAccount } from '../chat/world.ts'
 import type { Profile } from '../profile/profile.ts'
 import { NOTIFICATIONS_KEY, notificationPrefsOf, type NotificationPrefs } from './preferences.ts'
 
+type Change = (stored: NotificationPrefs) => NotificationPrefs
+
 export type NotificationSettingsState = {
+  /** What the server has, with the changes that are on their way there. */
   prefs: NotificationPrefs
-  /** `prefs` is what the server has. Until then nothing can be chosen. */
+  /** The server's record is known. Until then nothing can be chosen. */
   loaded: boolean
   loading: boolean
-  saving: boolean
   error: string | null
   /** Runs by itself whenever another account opens; the settings screen calls it again after a failure. */
   load(): Promise<void>
-  /**
-   * Changes the stored record. Answers whether it was saved; a failure stands in `error`. Does nothing, and answers
-   * false, while another change is being saved.
-   */
-  save(change: (stored: NotificationPrefs) => NotificationPrefs): Promise<boolean>
+  /** Changes the stored record, and shows it at once. Answers whether it was saved; a failure stands in `error`. */
+  save(change: Change): Promise<boolean>
 }
 export type NotificationSettingsStore = StoreApi<NotificationSettingsState>
 
@@ -27,44 +26,66 @@ export function createNotificationSettingsStore(
   { profile }: { profile: Profile },
 ): NotificationSettingsStore {
   let latestLoad = 0
-  const store = createStore<NotificationSettingsState>()((set, get) => ({
-    ...nothing,
+  let stored: NotificationPrefs = {}
+  let changes: readonly Change[] = []
 
-    async load() {
-      const ticket = ++latestLoad
-      const { client, session } = chat.getState()
-      set({ ...nothing, loading: session !== null })
-      if (!session) return
-      const change = await profile.readSettings(client).then(
-        settings => ({ prefs: notificationPrefsOf(settings), loaded: true }),
-        error => ({ error: textOf(error, 'Kunne ikke hente varselinnstillinger') }),
-      )
-      if (ticket === latestLoad) set({ ...change, loading: false })
-    },
+  const store = createStore<NotificationSettingsState>()(set => {
+    const show = (news: Partial<NotificationSettingsState>) =>
+      set({ prefs: changes.reduce((prefs, change) => change(prefs), stored), ...news })
 
-    async save(change) {
-      const { client, session } = chat.getState()
-      if (get().saving || !session) return false
-      const isCurrent = sameAccount(chat.getState)
-      set({ saving: true, error: null })
-      try {
-        const saved = await profile.profileSettingsUpdate(client, settings => ({
-          ...settings,
-          [NOTIFICATIONS_KEY]: change(notificationPrefsOf(settings)),
-        }))
-        if (!saved[NOTIFICATIONS_KEY]) throw new Error('Innstillingene kunne ikke lagres. Profilen kan være full.')
-        if (isCurrent()) set({ prefs: notificationPrefsOf(saved), loaded: true, saving: false })
-        return true
-      } catch (error) {
-        if (isCurrent()) set({ saving: false, error: textOf(error, 'Kunne ikke lagre varselinnstillinger') })
-        return false
-      }
-    },
-  }))
+    return {
+      prefs: {},
+      loaded: false,
+      loading: false,
+      error: null,
+
+      async load() {
+        const ticket = ++latestLoad
+        const { client, session } = chat.getState()
+        stored = {}
+        changes = []
+        show({ loaded: false, loading: session !== null, error: null })
+        if (!session) return
+        try {
+          const settings = await profile.readSettings(client)
+          if (ticket !== latestLoad) return
+          stored = notificationPrefsOf(settings)
+          show({ loaded: true, loading: false })
+        } catch (error) {
+          if (ticket === latestLoad) show({ loading: false, error: textOf(error, 'Kunne ikke hente varselinnstillinger') })
+        }
+      },
+
+      async save(change) {
+        const { client, session } = chat.getState()
+        if (!session) return false
+        const isCurrent = sameAccount(chat.getState)
+        const settle = (news: Partial<NotificationSettingsState>) => {
+          changes = changes.filter(one => one !== change)
+          show(news)
+        }
+        changes = [...changes, change]
+        show({ error: null })
+        try {
+          const saved = await profile.profileSettingsUpdate(client, settings => ({
+            ...settings,
+            [NOTIFICATIONS_KEY]: change(notificationPrefsOf(settings)),
+          }))
+          if (!saved[NOTIFICATIONS_KEY]) throw new Error('Innstillingene kunne ikke lagres. Profilen kan være full.')
+          if (isCurrent()) {
+            stored = notificationPrefsOf(saved)
+            settle({ loaded: true })
+          }
+          return true
+        } catch (error) {
+          if (isCurrent()) settle({ error: textOf(error, 'Kunne ikke lagre varselinnstillinger') })
+          return false
+        }
+      },
+    }
+  })
   onAccountChange(chat, () => void store.getState().load())
   return store
 }
-
-const nothing = { prefs: {}, loaded: false, loading: false, saving: false, error: null }
 
 const textOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise

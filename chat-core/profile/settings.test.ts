@@ -38,12 +38,13 @@ test('everything that is changed at once is saved, and what other clients keep t
     preferences.getState().setComposer({ readLanguage: 'nn' }),
     preferences.getState().setNuvra({ suggestions: 'manual' }),
     notifications.getState().save(prefs => ({ ...prefs, sound: 'pulse' })),
+    notifications.getState().save(prefs => ({ ...prefs, muteUntil: -1 })),
   ])
   expect(await storedSettings(chat)).toMatchObject({
     chatFlags: { unread: [ref] },
     chatComposer: { enterSends: false, readLanguage: 'nn', spellcheck: true },
     chatNuvra: { suggestions: 'manual' },
-    chatNotifications: { sound: 'pulse', types: { mail: { enabled: false } } },
+    chatNotifications: { sound: 'pulse', muteUntil: -1, types: { mail: { enabled: false } } },
   })
   expect(preferences.getState().composer).toMatchObject({ enterSends: false, readLanguage: 'nn' })
 })

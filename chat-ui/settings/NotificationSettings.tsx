@@ -99,31 +99,22 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
   )
 }
 
-type Change = (stored: NotificationPrefs) => NotificationPrefs
-
-/**
- * The stored choices, and a change under way as if it were stored already. `save` rejects with a text for the person;
- * a change while another is being saved is left out.
- */
+/** The choices, and how to change them. `save` rejects with a text for the person. */
 function usePrefs(level: Level) {
   const { chat, notificationSettings } = useStores()
-  const { prefs, loaded, loading, saving, error } = useStore(notificationSettings)
-  const [pending, setPending] = useState<NotificationPrefs | null>(null)
+  const { prefs, loaded, loading, error } = useStore(notificationSettings)
   useEffect(() => {
     const { loaded, loading, load } = notificationSettings.getState()
     if (!loaded && !loading) void load()
   }, [notificationSettings])
 
-  async function save(change: Change): Promise<void> {
-    if (!loaded || saving) return
-    setPending(change(prefs))
+  async function save(change: (stored: NotificationPrefs) => NotificationPrefs): Promise<void> {
     const saved = await notificationSettings.getState().save(change)
-    setPending(null)
     if (!saved) throw new Error(notificationSettings.getState().error ?? '')
     // From now on the pause stands in the choices.
     if (level.kind === 'conversation' && level.muted) await chat.getState().setFlags(level.ref, { muted: false })
   }
-  return { prefs: pending ?? prefs, ready: loaded, loading, error, save }
+  return { prefs, ready: loaded, loading, error, save }
 }
 
 type StoredDelivery = NotificationPrefs['delivery']
