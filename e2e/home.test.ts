@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright-core'
-import { fault, people, signIn, test } from './support/app.ts'
+import { buildGroupInviteLink } from '../chat-core/invitations/groupInvite.ts'
+import { fault, launchAgain, people, signIn, test } from './support/app.ts'
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const summary = (page: Page) => page.getByText('Venter på deg:').first()
@@ -35,7 +36,7 @@ test('back after a day, somebody sees what they missed, and whoever leaves ends 
   expect(await banner.count()).toBe(0)
 })
 
-test('a firm comes to the workspace by its number, and a link leads there once somebody has signed in', { timeout: 120_000 }, async ({ openApp }) => {
+test('a firm comes by its number; before signing in, an invitation shows and a message link waits', { timeout: 120_000 }, async ({ openApp }) => {
   const [ingrid] = people()
   const { page } = await openApp()
   await signIn(page, ingrid!)
@@ -60,7 +61,16 @@ test('a firm comes to the workspace by its number, and a link leads there once s
     const { conversations } = (await answer.json()) as { conversations: { title: string; conversation_id: string }[] }
     return conversations.find(({ title }) => title === 'Generelt')!.conversation_id
   }, `https://stage.zelto.localhost|${ingrid!.email}`)
-  const { page: other } = await openApp({ link: `vaduzuzev://meldinger?doc=lyngmo:${id}&msg=1` })
+  const app = await openApp({ link: `vaduzuzev://meldinger?doc=lyngmo:${id}&msg=1` })
+  const { page: other } = app
+  const invitation = buildGroupInviteLink({
+    baseUrl: 'https://stage.zelto.localhost', company: 'lyngmo', conversationId: id, token: 'a'.repeat(43),
+  })
+  await launchAgain(app, invitation.replace(/^[^#]*/, 'vaduzuzev://invite'))
+  const received = other.getByRole('textbox', { name: 'Invitasjonslenke' })
+  await expect.poll(() => received.inputValue()).toContain('vaduzuzev://invite')
+  await other.keyboard.press('Escape')
+  await received.waitFor({ state: 'detached' })
   await signIn(other, ingrid!)
   await other.getByRole('article').getByText('Første dag!').waitFor()
 })

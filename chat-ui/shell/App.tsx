@@ -36,7 +36,12 @@ export function App({ signIn, brand, keys, device }: {
     return <div className={styles.starting}><Spinner size={28} /></div>
   }
   if (status === 'signed-out' || adding) {
-    return <LoginScreen {...signIn} brand={brand} onCancel={adding ? cancelAdding : undefined} />
+    return (
+      <>
+        <LoginScreen {...signIn} brand={brand} onCancel={adding ? cancelAdding : undefined} />
+        <Overlays only="invite" />
+      </>
+    )
   }
   return (
     <>

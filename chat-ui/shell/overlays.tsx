@@ -43,10 +43,13 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
 }
 
 /** Everything that lies over the frame, the newest on top. Escape closes one after the other. */
-export function Overlays() {
+export function Overlays({ only }: {
+  /** Before somebody has signed in, an invitation is all that can be shown. */
+  only?: Kind
+}) {
   const overlays = useShell(state => state.overlays)
   return overlays
-    .filter(({ kind }) => hasOverlay(kind))
+    .filter(({ kind }) => hasOverlay(kind) && (!only || kind === only))
     .map(overlay => <OverlayView key={overlay.id} overlay={overlay} />)
 }
 
