@@ -18,7 +18,8 @@ export default async function measureComposer(): Promise<Measurement[]> {
     conversations.create(ingrid!, { company, kind: 'group', title, members: [jonas!] }).id
   for (let count = 1; count < MANY; count += 1) group(`Gruppe ${count}`)
   const busy = group('Den travle')
-  for (let count = 0; count < MANY; count += 1) messages.post(jonas!, company, busy, { body: count ? `Melding ${count}` : FIRST })
+  messages.post(jonas!, company, busy, { body: FIRST })
+  for (let count = 1; count < MANY; count += 1) messages.post(jonas!, company, busy, { body: `Melding ${count}` })
 
   const page = await openPage(workspace, ingrid!)
   try {

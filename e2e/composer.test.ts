@@ -6,7 +6,8 @@ import { fault, people, signIn, test } from './support/app.ts'
 
 const field = (page: Page) => page.locator('textarea')
 const text = (page: Page) => field(page).inputValue()
-const row = (page: Page, name: string) => page.getByRole('list', { name: 'Samtaler' }).getByRole('button', { name }).first()
+const row = (page: Page, name: string) =>
+  page.getByRole('list', { name: 'Samtaler' }).getByRole('button', { name }).first()
 const message = (page: Page, body: string) => page.getByRole('article').filter({ hasText: body }).last()
 
 async function open(page: Page, name: string) {
@@ -63,7 +64,7 @@ test('keys and buttons write, send and take back, one thing at a time', async ({
   await message(page, 'Endret tekst').getByText('endret').waitFor()
 })
 
-test('what is being written stays with its conversation, also through a restart without network', async ({ openApp }) => {
+test('a text that is being written stays with its conversation, also through a restart', async ({ openApp }) => {
   const first = await openApp()
   const { page } = first
   await signIn(page, people()[0]!)
@@ -118,7 +119,8 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()
     clipboardData.items.add(new File(['bilde'], '', { type: 'image/png' }))
-    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(paste)
   })
   await expect.poll(() => waiting.count()).toBe(2)
   await page.getByPlaceholder('2 filer · skriv en bildetekst…').fill('Til i morgen')

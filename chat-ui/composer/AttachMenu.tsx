@@ -14,7 +14,12 @@ export function AttachMenu({ conversation: ref, onClose }: { conversation: Conve
   }
   return (
     <Sheet dialog role="menu" title="Legg ved" onClose={onClose}>
-      <SheetItem icon="image" label="Galleri" hint="Bilder og video — flere om gangen" onPress={attach('image/*,video/*')} />
+      <SheetItem
+        icon="image"
+        label="Galleri"
+        hint="Bilder og video — flere om gangen"
+        onPress={attach('image/*,video/*')}
+      />
       <SheetItem icon="file" label="Fil" hint="Dokument fra enheten" onPress={attach()} />
       <SheetItem
         icon="person"

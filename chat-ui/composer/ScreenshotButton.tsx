@@ -1,7 +1,9 @@
 import { Fragment, useRef, useState } from 'react'
 import type { ScreenshotMode } from '../../common/records.ts'
 import { Icon } from '../icons/index.ts'
-import { IconButton, moveFocus, Pressable, Text, useDismiss, useFocusInside, type PressableProps } from '../kit/index.ts'
+import {
+  IconButton, moveFocus, Pressable, Text, useDismiss, useFocusInside, type PressableProps,
+} from '../kit/index.ts'
 import styles from './ScreenshotButton.module.css'
 import { screenshotModes } from './screenshots.ts'
 

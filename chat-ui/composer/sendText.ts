@@ -14,7 +14,8 @@ export function sendText(stores: SendStores, ref: ConversationRef, text: string)
   if (files === 0 && text) void stores.chat.getState().send(text)
 }
 
-async function saveEdit({ composer, messageActions, notices }: SendStores, message: Message, text: string): Promise<void> {
+async function saveEdit(stores: SendStores, message: Message, text: string): Promise<void> {
+  const { composer, messageActions, notices } = stores
   if (text === message.body.trim()) return composer.getState().setEditing(null)
   try {
     await messageActions.editMessage(message.message_seq, text)

@@ -1,7 +1,7 @@
 /** What stands above the field: what the text answers, and what there is to know before it is sent. */
 import type { ReactNode } from 'react'
 import { Icon, type IconName } from '../icons/index.ts'
-import { classes, IconButton, Text } from '../kit/index.ts'
+import { classes, IconButton, Pressable, Text } from '../kit/index.ts'
 import type { ScreenshotControls } from './ScreenshotButton.tsx'
 import { clipboardNote } from './screenshots.ts'
 import styles from './strips.module.css'
@@ -45,9 +45,9 @@ export function ScreenshotNotes({
       {problem && (
         <Framed icon="lock" text={problem} isProblem onClose={onDismissProblem}>
           {onOpenSettings && (
-            <button type="button" className={styles.link} aria-label="Åpne Systeminnstillinger" onClick={onOpenSettings}>
+            <Pressable className={styles.link} aria-label="Åpne Systeminnstillinger" onPress={onOpenSettings}>
               Systeminnstillinger
-            </button>
+            </Pressable>
           )}
         </Framed>
       )}
@@ -64,7 +64,10 @@ function Framed({ icon, text, isProblem, onClose, children }: {
   children?: ReactNode
 }) {
   return (
-    <div className={classes(styles.strip, styles.framed, isProblem && styles.problem)} role={isProblem ? 'alert' : 'status'}>
+    <div
+      className={classes(styles.strip, styles.framed, isProblem && styles.problem)}
+      role={isProblem ? 'alert' : 'status'}
+    >
       <Icon name={icon} size={16} />
       <div className={styles.words}>{text} {children}</div>
       <IconButton icon="close" label="Skjul beskjeden" size={32} onPress={onClose} />

@@ -34,8 +34,9 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
         <Pressable
           className={styles.details}
           aria-label={`${title} — samtaledetaljer`}
-          onPress={() =>
-            show(isDirect ? { kind: 'contactCard', email: other?.member_email ?? me } : { kind: 'group', conversation: ref })}
+          onPress={() => (isDirect
+            ? show({ kind: 'contactCard', email: other?.member_email ?? me })
+            : show({ kind: 'group', conversation: ref }))}
         >
           <ConversationAvatar conversation={conversation} size={38} />
           <span className={styles.lines}>
@@ -91,7 +92,7 @@ function Status({ conversation }: { conversation: Conversation }) {
   )
 }
 
-export function statusOf(conversation: Conversation, me: string): string {
+function statusOf(conversation: Conversation, me: string): string {
   const others = (conversation.participants ?? []).filter(member => member.member_email !== me)
   if (isPortalConversation(conversation)) return `Kundechat · ${handlingLabel(conversation, me).label}`
   if (conversation.kind === 'direct') {
