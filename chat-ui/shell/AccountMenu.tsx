@@ -8,7 +8,6 @@ import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountMenu.module.css'
 import { environmentName } from './EnvironmentBadge.tsx'
 import type { OverlayProps } from './overlays.tsx'
-import { hasOverlay } from './unbuilt.ts'
 
 export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
   const { chat, shell } = useStores()
@@ -25,14 +24,12 @@ export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
     <Sheet role="menu" accessibilityLabel="Konto og innstillinger" anchor={anchor} onClose={onClose}>
       <AccountSwitcherList onDone={onClose} />
       <SheetItem icon="person" label="Min profil" onPress={open({ kind: 'contactCard', email: me })} />
-      {hasOverlay('settings') && (
-        <SheetItem
-          icon="settings"
-          label="Innstillinger"
-          hint="Varsler, utseende, sikkerhet og enheter"
-          onPress={open({ kind: 'settings' })}
-        />
-      )}
+      <SheetItem
+        icon="settings"
+        label="Innstillinger"
+        hint="Varsler, utseende, sikkerhet og enheter"
+        onPress={open({ kind: 'settings' })}
+      />
       <SheetItem
         icon="add-account"
         label="Legg til konto"
