@@ -12,6 +12,7 @@ test.each([
   ['a\nSet-Cookie: x=1; y=2\nb', 'a\nSet-Cookie: [redacted]\nb'],
   ['Authorization: Bearer eyJhb.c-d_e=', 'Authorization: Bearer [redacted]'],
   ['from kari.nordmann+x@fjord.example.no: hi', 'from [e-post]: hi'],
+  ['DELETE /members/kari%2Bx%40fjord.no', 'DELETE /members/[e-post]'],
   ['root@localhost', 'root@localhost'],
   [undefined, ''],
 ])('%j is written as %j', (text, written) => expect(redact(text)).toBe(written))

@@ -10,7 +10,8 @@ const SECRETS: [RegExp, string][] = [
   [/(cookie[^\s:=;]*\s*[:=]\s*)[^\r\n]*/gi, REDACTED],
   [/(bearer\s+)[\w.~+/=-]+/gi, REDACTED],
   // The lookbehind keeps a long run of letters from being tried again from each of them.
-  [/(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, '[e-post]'],
+  // Paths have addresses in their encoded spelling.
+  [/(?<![\w.+%-])[\w.+%-]+(?:@|%40)[\w-]+(?:\.[\w-]+)+/g, '[e-post]'],
 ]
 
 export function redact(value: unknown): string {
