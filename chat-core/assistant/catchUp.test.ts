@@ -5,7 +5,9 @@ import type { Conversation, Message } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { directWith, INGRID, JONAS, signIn } from '../chat/testing/client.ts'
 import { askAssistantOnce, assistantNoAnswerText } from './ask.ts'
-import { assistantTranscriptLine, conversationCatchUpPrompt, createCatchUp, unreadMessagesForSummary } from './catchUp.ts'
+import {
+  assistantTranscriptLine, conversationCatchUpPrompt, createCatchUp, unreadMessagesForSummary,
+} from './catchUp.ts'
 import { buildUnreadDigest, busyRooms, unreadDigestText } from './digest.ts'
 
 let workspace: Workspace
@@ -110,7 +112,8 @@ const room = (title: string, more: Partial<Conversation> = {}): Conversation =>
 test.each<[Conversation[], string]>([
   [[], ''],
   [[room('A')], '1 ulest melding i A'],
-  [[room('A', { unread_count: 3 }), room('', { mode: 'secure', unread_count: 8 })], '11 uleste meldinger i en samtale og A'],
+  [[room('A', { unread_count: 3 }), room('', { mode: 'secure', unread_count: 8 })],
+    '11 uleste meldinger i en samtale og A'],
   [['A', 'B', 'C'].map(title => room(title)), '3 uleste meldinger i A, B og 1 annen samtale'],
   [['A', 'B', 'C', 'D'].map(title => room(title)), '4 uleste meldinger i A, B og 2 andre samtaler'],
 ])('the digest of %j', (rows, text) => expect(unreadDigestText(buildUnreadDigest(rows, INGRID))).toBe(text))
@@ -133,7 +136,8 @@ test('what to go on with: drafts first, then where I wrote last and nobody has a
 test('messages for a prompt: new ones of others, each on one line', () => {
   const message = (seq: number, more: Partial<Message> = {}): Message =>
     ({ message_seq: seq, sender_email: JONAS, body: 'x', created_at: '', ...more })
-  const messages = [message(1), message(2), message(3, { deleted: true }), message(4, { sender_email: INGRID }), message(5)]
+  const deleted = message(3, { deleted: true })
+  const messages = [message(1), message(2), deleted, message(4, { sender_email: INGRID }), message(5)]
   expect(unreadMessagesForSummary(messages, 1, INGRID).map(one => one.message_seq)).toEqual([2, 5])
   const attachments = [{ index: 0, name: 'a.pdf' }, { index: 1, name: 'b.png' }]
   expect(assistantTranscriptLine(message(1, { body: ' en\n to ', attachments }), INGRID))

@@ -49,7 +49,9 @@ export const draftTextOf = (row: Conversation) => row.draft?.text?.trim() ?? ''
 /** "12 uleste meldinger i Drift, Vaktlag og 2 andre samtaler"; '' when nothing is unread. */
 export function unreadDigestText({ unreadTotal, rooms }: UnreadDigest): string {
   if (unreadTotal === 0) return ''
-  const names = rooms.slice(0, 2).map(({ conversation: { display_title, title } }) => display_title || title || 'en samtale')
+  const names = rooms
+    .slice(0, 2)
+    .map(({ conversation: { display_title: shown, title } }) => shown || title || 'en samtale')
   const others = rooms.length - names.length
   if (others > 0) names.push(others === 1 ? '1 annen samtale' : `${others} andre samtaler`)
   const last = names.pop()

@@ -48,7 +48,8 @@ test.each<[string, string[]]>([
 test.each([
   ['**fet** og *skrå*', 'bold{fet} og italic{skrå}'],
   ['__fet__ _nei_ ~~bort~~ `**kode**`', 'bold{fet} _nei_ strike{bort} code{**kode**}'],
-  ['[hjelp](/help) [nei](//x.no) [post](mailto:a@b.no) [ja](https://x.no/a?b)', '<hjelp /help> [nei](//x.no) [post](mailto:a@b.no) <ja https://x.no/a?b>'],
+  ['[hjelp](/help) [nei](//x.no) [post](mailto:a@b.no) [ja](https://x.no/a?b)',
+    '<hjelp /help> [nei](//x.no) [post](mailto:a@b.no) <ja https://x.no/a?b>'],
   ['[x](javascript:alert(1)) [x](https://a b)', '[x](javascript:alert(1)) [x](https://a b)'],
   [`**${'a'.repeat(401)}**`, `**${'a'.repeat(401)}**`],
 ])('spans of %.40s', (text, expected) => expect(short(parseInlineMarkdown(text))).toBe(expected))
@@ -57,7 +58,7 @@ test.each([
   ['select 1 -- note', 'sql', ['keyword:select', 'plain: ', 'number:1', 'plain: ', 'comment:-- note']],
   ["a = '#'; // c", 'js', ['plain:a', 'plain: = ', "string:'#'", 'plain:; // ', 'plain:c']],
   ['None 1,5 x1 0x1F', 'py', ['keyword:None', 'plain: ', 'number:1,5', 'plain: ', 'plain:x1', 'plain: 0x1F']],
-  ['"a\\"b" it\'s bjørn', '', ['string:"a\\"b"', 'plain: ', 'plain:it', "plain:'", 'plain:s', 'plain: ', 'plain:bj', 'plain:ø', 'plain:rn']],
+  ['"a\\"b" \'s bjørn', '', ['string:"a\\"b"', "plain: '", 'plain:s', 'plain: ', 'plain:bj', 'plain:ø', 'plain:rn']],
   ['x # y // z', '', ['plain:x', 'plain: ', 'comment:# y // z']],
 ])('colours of %s', (line, language, expected) => {
   const tokens = tokenizeCodeLine(line, language)

@@ -1,6 +1,6 @@
 /**
- * The small markdown of the assistant's answers, the feed and the server's screens. Chat messages have a markup of their
- * own (`markup.ts`), in which `__` is italic; here it is bold. Nothing nests, and nothing can be escaped.
+ * The small markdown of the assistant's answers, the feed and the server's screens. Chat messages have a markup of
+ * their own (`markup.ts`), in which `__` is italic; here it is bold. Nothing nests, and nothing can be escaped.
  */
 
 export type MarkdownSpan =

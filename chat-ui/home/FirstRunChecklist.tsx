@@ -44,9 +44,11 @@ export function FirstRunChecklist() {
       <ol className={styles.steps}>
         {steps.map(({ label, hint, done, action, opens }, index) => (
           <li key={label} className={styles.step}>
-            {done
-              ? <span className={classes(styles.number, styles.done)} role="img" aria-label="Gjort"><Icon name="check" size={16} /></span>
-              : <span className={styles.number}>{index + 1}</span>}
+            {done ? (
+              <span className={classes(styles.number, styles.done)} role="img" aria-label="Gjort">
+                <Icon name="check" size={16} />
+              </span>
+            ) : <span className={styles.number}>{index + 1}</span>}
             <div className={styles.texts}>
               <Text as="div" weight="600">{label}</Text>
               <Text as="div" size="secondary" tone="muted">{hint}</Text>

@@ -52,7 +52,9 @@ function Home({ digest }: { digest: UnreadDigest }) {
       {digest.resume.length > 0 && (
         <section>
           <SectionHeader label="Fortsett der du slapp" />
-          {digest.resume.map(row => <ResumeRow key={row.conversation_id} conversation={row} onPress={() => open(row)} />)}
+          {digest.resume.map(row => (
+            <ResumeRow key={row.conversation_id} conversation={row} onPress={() => open(row)} />
+          ))}
         </section>
       )}
       <Waiting digest={digest} onOpen={open} />

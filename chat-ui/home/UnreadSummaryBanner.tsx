@@ -24,7 +24,8 @@ export function UnreadSummaryBanner({ conversation: ref }: { conversation: Conve
   if (canSummarizeUnread(conversation, unread) && missed?.upTo !== upTo) setMissed({ after, upTo })
 
   if (!conversation || !missed || missed.upTo === dismissed) return null
-  const offered = unreadMessagesForSummary(messages, missed.after, me).filter(({ message_seq: seq }) => seq <= missed.upTo)
+  const offered = unreadMessagesForSummary(messages, missed.after, me)
+    .filter(({ message_seq: seq }) => seq <= missed.upTo)
   if (!canSummarizeUnread(conversation, offered)) return null
   const dismiss = () => setDismissed(missed.upTo)
   return <Banner key={missed.upTo} conversation={conversation} messages={offered} onDismiss={dismiss} />

@@ -14,7 +14,11 @@ export function MarkdownView({ text, color }: {
   color?: string
 }) {
   const blocks = useMemo(() => parseMarkdownBlocks(text), [text])
-  return <div className={styles.view} style={{ color }}>{blocks.map((block, index) => <Block key={index} block={block} />)}</div>
+  return (
+    <div className={styles.view} style={{ color }}>
+      {blocks.map((block, index) => <Block key={index} block={block} />)}
+    </div>
+  )
 }
 
 function Block({ block }: { block: MarkdownBlock }) {
@@ -23,7 +27,11 @@ function Block({ block }: { block: MarkdownBlock }) {
       return <SyntaxCodeBlock code={block.code} language={block.language} />
     case 'heading':
       return (
-        <div role="heading" aria-level={block.level} className={classes(styles.heading, block.level <= 2 && styles.large)}>
+        <div
+          role="heading"
+          aria-level={block.level}
+          className={classes(styles.heading, block.level <= 2 && styles.large)}
+        >
           <MarkdownInline parts={block.inline} />
         </div>
       )
@@ -75,7 +83,9 @@ export function MarkdownTable({ block: { header, align, rows } }: { block: Table
     <div className={styles.tableBox}>
       <table className={styles.table}>
         <thead>
-          <tr>{header.map((cell, column) => <th key={column} style={at(column)}><MarkdownInline parts={cell} /></th>)}</tr>
+          <tr>
+            {header.map((cell, column) => <th key={column} style={at(column)}><MarkdownInline parts={cell} /></th>)}
+          </tr>
         </thead>
         <tbody>
           {rows.map((row, index) => (

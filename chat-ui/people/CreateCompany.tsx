@@ -54,8 +54,8 @@ export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
       <DialogBody>
         <Text as="h3" size="sectionTitle">Firmaet ditt på Zelto</Text>
         <Text as="p" size="secondary" tone="muted">
-          Skriv inn organisasjonsnummeret, så henter vi navn og adresse fra Brønnøysundregistrene. Du blir administrator,
-          og firmaet får kanalene «Generelt» og «Zuriruruz» med en gang.
+          Skriv inn organisasjonsnummeret, så henter vi navn og adresse fra Brønnøysundregistrene. Du blir
+          administrator, og firmaet får kanalene «Generelt» og «Zuriruruz» med en gang.
         </Text>
         <TextField
           label="Organisasjonsnummer"
@@ -119,7 +119,8 @@ function useLookup(number: string) {
 }
 
 function Firm({ firm }: { firm: OrganisationLookup }) {
-  const address = [firm.address_line, [firm.postal_code, firm.city].filter(Boolean).join(' ')].filter(Boolean).join(', ')
+  const place = [firm.postal_code, firm.city].filter(Boolean).join(' ')
+  const address = [firm.address_line, place].filter(Boolean).join(', ')
   return (
     <div className={styles.card}>
       <Text weight="600">{firm.name}</Text>
