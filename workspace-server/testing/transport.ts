@@ -33,7 +33,8 @@ async function carry(workspace: Workspace, input: RequestInfo | URL, init: Reque
   const asked = new Request(upstreamUrl(address), input instanceof Request ? new Request(input, init) : init)
   const headers = new Headers(asked.headers)
   if (cookie) headers.set('cookie', cookie)
-  const { signal } = asked
+  // The request's own signal only follows the caller's until the request is collected as garbage.
+  const signal = init.signal ?? asked.signal
   signal.throwIfAborted()
   const aborted = new Promise<never>((_, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true })
