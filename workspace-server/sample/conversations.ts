@@ -186,7 +186,7 @@ export const SCRIPTS: readonly Script[] = [
       { from: 'Tariq', text: 'Fergen kl. 10.15 er innstilt. Neste går 11.45.' },
       { from: 'Amund', text: 'Da rekker jeg ikke bakeriet før kl. 13. Ingrid, kan noen ta imot da?' },
       { from: 'Kjell', text: 'Veien er åpen igjen, men kjør rolig.' },
-      { from: 'Lina', text: 'Jeg er på vei. Her ser dere hvor jeg er.', sharesLocation: true },
+      { from: 'Lina', text: `📍 På vei\n${MAP_SEARCH_PAGE}?api=1&query=62.4722,6.1549`, sharesLocation: true },
     ],
   },
   {
