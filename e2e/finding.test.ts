@@ -7,8 +7,9 @@ const press = (page: Page, name: string | RegExp) => page.getByRole('button', { 
 const message = (page: Page, text: string) => page.getByRole('article').getByText(text)
 
 async function write(page: Page, text: string) {
-  await page.locator('textarea').fill(text)
-  await page.locator('textarea').press('Enter')
+  const composer = page.getByPlaceholder('Skriv en melding…')
+  await composer.fill(text)
+  await composer.press('Enter')
   await message(page, text).waitFor()
 }
 
@@ -47,6 +48,7 @@ test('somebody makes a group, and a colleague joins it by a link', async ({ open
   await hers.getByRole('textbox', { name: 'Navn på samtalen' }).fill(title)
   expect(await create.isDisabled()).toBe(true)
   await hers.getByRole('textbox', { name: 'Søk etter en kollega' }).fill('silje')
+  await hers.getByRole('dialog').getByRole('button', { name: /^Silje Moen/ }).waitFor()
   await hers.keyboard.press('Enter')
   await create.click()
   await write(hers, 'Hvem tar med grillen?')
@@ -60,7 +62,7 @@ test('somebody makes a group, and a colleague joins it by a link', async ({ open
   await hers.getByRole('button', { name: 'Lag ny invitasjonslenke' }).waitFor()
 
   await press(his, /konto og innstillinger/)
-  await press(his, 'Inviter til Zelto')
+  await his.getByRole('menu').getByText('Inviter til Zelto').click()
   const field = his.getByRole('textbox', { name: 'Invitasjonslenke' })
   await field.fill('https://example.com/')
   await press(his, 'Vis invitasjon')
