@@ -142,6 +142,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
         ...(!next && { status: 'signed-out' as const }),
       })
       const failure = await (next ? save(accounts, get().activeAccount) : get().storage?.clear())?.then(() => null, textOf)
+      if (!keepOutbox) outbox.forget(session)
       // Last, so that nothing which was still on its way is written afterwards.
       await (keepOutbox ? cache.clearChatCache(session) : cache.dropChatCache(session)).catch(() => undefined)
 

@@ -188,4 +188,13 @@ test('without keys a secure conversation holds its messages back, and the others
   expect(bodies(ingrid).at(-1)).toBe('Åpent')
   expect(waiting(ingrid)).toEqual(['Hemmelig'])
   expect(warn.mock.calls.join()).not.toContain('Hemmelig')
+
+  // Nothing can be written down without keys, and still another account doesn't make it go. Signing out does.
+  const { session } = ingrid.getState()
+  await ingrid.getState().adoptSession({ ...session!, me: JONAS })
+  await ingrid.getState().switchAccount(0)
+  expect(waiting(ingrid)).toEqual(['Hemmelig'])
+  await ingrid.getState().signOut()
+  await ingrid.getState().adoptSession(session!)
+  expect(waiting(ingrid)).toEqual([])
 })

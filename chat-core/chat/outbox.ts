@@ -1,6 +1,7 @@
+import { accountId } from '../../common/account.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { sendMessage, type OutgoingMessage } from '../api/teamChat.ts'
-import type { ConversationRef, PendingMessage } from '../api/types.ts'
+import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 import { newUuid } from '../uuid.ts'
 import type { Lists } from './lists.ts'
@@ -27,6 +28,11 @@ export function createOutbox(
   /** Reads what the last run of the app left behind. Nothing is sent or saved before that has joined the list. */
   let loading: Promise<void> = Promise.resolve()
   let isLoaded = false
+  /**
+   * What waited when an account was left. The cache may lack some of it: what can't be sealed without keys, and what was
+   * written before the cache had been read.
+   */
+  const left = new Map<string, PendingMessage[]>()
 
   const now = () => new Date(clock.now()).toISOString()
   const isWaiting = (entry: PendingMessage) => !entry.failed
@@ -52,6 +58,7 @@ export function createOutbox(
     } finally {
       if (isCurrent()) planRetry()
     }
+    if (!isCurrent()) return
     // The next message needn't wait for these.
     for (const ref of touched) void lists.actions.refreshConversationRow(ref)
     if (touched.size > 0) void lists.actions.refreshInbox()
@@ -182,8 +189,10 @@ export function createOutbox(
     /** Joins what was left unsent with what has been written since the account was opened. */
     load(): Promise<void> {
       const isCurrent = sameAccount(get)
+      const { session } = get()
       isLoaded = false
-      loading = cache.loadOutbox(get().session).then(entries => {
+      set({ pending: (session && left.get(accountId(session))) ?? [] })
+      loading = cache.loadOutbox(session).then(entries => {
         if (!isCurrent()) return
         isLoaded = true
         const older = entries.filter(entry => !findEntry(entry.clientToken))
@@ -194,11 +203,18 @@ export function createOutbox(
       return loading
     },
 
-    /** The account is closed. Its entries stay in its own cache. */
+    /** The account is closed, for now. */
     stop(): void {
+      const { session, pending } = get()
+      if (session) left.set(accountId(session), pending)
       isLoaded = false
       clock.clearTimeout(timer)
       timer = null
+    },
+
+    /** The person has signed out, and leaves nothing behind. */
+    forget(session: Session): void {
+      left.delete(accountId(session))
     },
   }
 }
