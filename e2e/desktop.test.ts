@@ -21,7 +21,7 @@ const ask = (page: Page, { email }: Person, path: string) =>
     [`${STAGE}|${email}`, `zelto://app/env/stage${path}`],
   )
 
-test('people sign in through the browser, keep apart, and links find the app in every state', { timeout: 120_000 }, async ({ openApp }) => {
+test('people sign in through the browser, keep apart, and links find the app in every state', async ({ openApp }) => {
   const [ingrid, jonas] = people()
   const app = await openApp()
   const { page } = app

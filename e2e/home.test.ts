@@ -6,7 +6,7 @@ import { fault, launchAgain, people, signIn, test } from './support/app.ts'
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const summary = (page: Page) => page.getByText('Venter på deg:').first()
 
-test('back after a day, somebody sees what they missed', { timeout: 120_000 }, async ({ openApp }) => {
+test('back after a day, somebody sees what they missed', async ({ openApp }) => {
   const [ingrid] = people()
   const { page } = await openApp()
   await signIn(page, ingrid!)
@@ -36,7 +36,7 @@ test('back after a day, somebody sees what they missed', { timeout: 120_000 }, a
   expect(await banner.count()).toBe(0)
 })
 
-test('a firm comes by its number, and links find whoever signs in later', { timeout: 120_000 }, async ({ openApp }) => {
+test('a firm comes by its number, and links find whoever signs in later', async ({ openApp }) => {
   const [ingrid] = people()
   const { page } = await openApp()
   await signIn(page, ingrid!)

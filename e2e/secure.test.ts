@@ -1,7 +1,7 @@
 import { readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, inject } from 'vitest'
+import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
 
 const openSecure = (page: Page) => page.getByRole('button', { name: /^Lønnssamtaler/ }).first().click()
@@ -11,7 +11,7 @@ async function write(page: Page, text: string) {
   await page.locator('textarea').press('Enter')
 }
 
-test('a secure conversation survives a crash on both sides, and leaves no word behind', async ({ openApp }) => {
+test('a secure conversation survives a crash on both sides, and leaves no word behind', async ({ openApp, workspace }) => {
   const [ingrid, jonas] = people()
   const [first, second] = await Promise.all([openApp(), openApp()])
   await Promise.all([signIn(first.page, ingrid!), signIn(second.page, jonas!)])
@@ -30,7 +30,7 @@ test('a secure conversation survives a crash on both sides, and leaves no word b
   }
 
   await Promise.all([again.close(), other.close()])
-  const folders = [first.profile, second.profile, inject('workspace')]
+  const folders = [first.profile, second.profile, workspace]
   const files = folders.flatMap(folder =>
     readdirSync(folder, { recursive: true, withFileTypes: true })
       .filter(entry => entry.isFile())
@@ -39,4 +39,4 @@ test('a secure conversation survives a crash on both sides, and leaves no word b
   const words = [Buffer.from('Kråkebolle'), Buffer.from('Kråkebolle', 'latin1'), Buffer.from('Kråkebolle', 'utf16le')]
   const telling = files.filter(file => words.some(word => readFileSync(file).includes(word)))
   expect(telling).toEqual([])
-}, 60_000)
+})

@@ -4,7 +4,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { inject, test as base, vi } from 'vitest'
+import { test as base, vi } from 'vitest'
 import { startProgram } from './programs.ts'
 
 export type Person = { name: string; email: string; password: string; phone: string; companies: string[] }
@@ -23,31 +23,50 @@ type Launch = {
   link?: string
 }
 
-type Fixtures = { openApp: (options?: Launch) => Promise<App> }
+type Fixtures = {
+  /** The data folder of the test's own workspace: what one test reads, writes or breaks is nothing to the next. */
+  workspace: string
+  openApp: (options?: Launch) => Promise<App>
+}
+
+let workspace = ''
 
 /** `openApp` starts the app on a profile of its own. A failed test leaves pictures and logs in `e2e/failures`. */
 export const test = base.extend<Fixtures>({
-  openApp: async ({ task, onTestFailed }, provide) => {
+  workspace: [
+    // oxlint-disable-next-line no-empty-pattern -- Vitest reads from this pattern which fixtures are needed.
+    async ({}, provide) => {
+      workspace = mkdtempSync(join(tmpdir(), 'zelto-workspace-'))
+      const program = await startProgram('build/workspace.js', ['--data', workspace], {}, /listens on port/)
+      await provide(workspace)
+      await program.stop()
+      rmSync(workspace, { recursive: true, force: true })
+    },
+    { auto: true },
+  ],
+  openApp: async ({ task }, provide) => {
     const apps: App[] = []
     const folders: string[] = []
-    onTestFailed(() => Promise.all(apps.map((app, index) => keepTraces(app, `${task.name} ${index + 1}`))).then(() => {}))
     await provide(async ({ profile = newFolder(folders), link } = {}) => {
       const app = await openApp(profile, link)
       apps.push(app)
       return app
     })
+    if (task.result?.state === 'fail') {
+      await Promise.all(apps.map((app, index) => keepTraces(app, `${task.name} ${index + 1}`)))
+    }
     await Promise.all(apps.map(app => app.close()))
     for (const folder of folders) rmSync(folder, { recursive: true, force: true })
   },
 })
 
 export function people(): Person[] {
-  return JSON.parse(readFileSync(join(inject('workspace'), 'people.json'), 'utf8')) as Person[]
+  return JSON.parse(readFileSync(join(workspace, 'people.json'), 'utf8')) as Person[]
 }
 
 /** Makes the workspace misbehave; answers how to end that. */
 export async function fault(rule: { path: string; delay?: number; cut?: boolean; status?: number; times?: number }) {
-  const { control } = JSON.parse(readFileSync(join(inject('workspace'), 'server.json'), 'utf8')) as { control: number }
+  const { control } = JSON.parse(readFileSync(join(workspace, 'server.json'), 'utf8')) as { control: number }
   const address = `http://127.0.0.1:${control}/faults`
   await fetch(address, { method: 'POST', body: JSON.stringify(rule), headers: { 'content-type': 'application/json' } })
   return () => fetch(address, { method: 'DELETE' })
@@ -82,7 +101,7 @@ function startApp(profile: string, args: string[]) {
   mkdirSync(join(profile, 'Nedlastinger'), { recursive: true })
   writeFileSync(join(profile, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${join(profile, 'Nedlastinger')}"\n`)
   return startProgram('build/chromium.js', [`--user-data-dir=${profile}`, ...args], {
-    ZELTO_WORKSPACE: inject('workspace'),
+    ZELTO_WORKSPACE: workspace,
     XDG_CONFIG_HOME: profile,
   })
 }

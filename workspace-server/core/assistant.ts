@@ -38,7 +38,7 @@ function summaryOf(part: string): string {
   })
   const last = said.at(-1)
   if (!last) return ''
-  const question = said.findLast(({ text }) => text.includes('?'))
+  const question = said.findLast(({ text }) => /\?(\s|$)/.test(text))
   return [
     ...(heading.startsWith('#') ? [heading] : []),
     `- **${last.name}** skrev sist: «${shortened(last.text)}»`,
