@@ -19,6 +19,7 @@ export function ListHeader({ inColumn, field }: { inColumn: boolean; field: RefO
   const search = (
     <SearchField
       ref={field}
+      size={inColumn ? 38 : 44}
       placeholder={inColumn ? 'Søk etter kollega eller melding' : 'Søk etter kollega, samtale eller melding'}
       aria-label="Søk i samtaler, meldinger og kollegaer"
       value={query}
@@ -50,7 +51,7 @@ function Filters() {
     { key: 'pinned', label: 'Festet' },
   ]
   if (hasPortal) tabs.push({ key: 'portal', label: 'Kundechat' })
-  return <TabStrip tabs={tabs} value={filter} onChange={shell.getState().setFilter} dense />
+  return <TabStrip tabs={tabs} value={filter} onChange={shell.getState().setFilter} />
 }
 
 /** Puts the focus into the field whenever the search is asked for, also when that is what brought the list back. */

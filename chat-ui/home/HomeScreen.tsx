@@ -11,7 +11,6 @@ import { conversationTitle } from '../conversations/titles.ts'
 import { Icon, type IconName } from '../icons/index.ts'
 import { Pressable, ScrollArea, SectionHeader, Text } from '../kit/index.ts'
 import { useBadges, useNavigation } from '../shell/navigation.ts'
-import { isMacPlatform } from '../shell/shortcuts.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { useHour, useToday } from '../useToday.ts'
 import { AwaySummaryCard } from './AwaySummaryCard.tsx'
@@ -68,13 +67,10 @@ function Actions() {
   const { tabs } = useNavigation()
   const { openSearch, setTab, show } = shell.getState()
   const hasTab = (key: TabKey) => tabs.some(({ tab }) => tab === key)
-  const command = isMacPlatform() ? '⌘' : 'Ctrl+'
   return (
     <div className={styles.tiles}>
-      <HomeActionCard
-        icon="compose" label="Ny melding" hint={`${command}N`} onPress={() => show({ kind: 'newMessage' })}
-      />
-      <HomeActionCard icon="search" label="Søk" hint={`${command}K`} onPress={openSearch} />
+      <HomeActionCard icon="compose" label="Ny melding" hint="⌘N" onPress={() => show({ kind: 'newMessage' })} />
+      <HomeActionCard icon="search" label="Søk" hint="⌘K" onPress={openSearch} />
       {hasTab('meet') && (
         <HomeActionCard icon="meet" label="Start et møte" hint="Nuvra Møte" onPress={() => setTab('meet')} />
       )}

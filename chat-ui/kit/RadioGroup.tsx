@@ -6,18 +6,16 @@ export type RadioOption<Key extends string> = { key: Key; label: string; descrip
 
 export type RadioGroupProps<Key extends string> = {
   label: string
-  /** The label is only read out, for groups that stand under a heading. */
-  hideLabel?: boolean
   options: readonly RadioOption<Key>[]
   value: Key | null
   onChange: (key: Key) => void
 }
 
-export function RadioGroup<Key extends string>({ label, hideLabel, options, value, onChange }: RadioGroupProps<Key>) {
+export function RadioGroup<Key extends string>({ label, options, value, onChange }: RadioGroupProps<Key>) {
   const name = useId()
   return (
-    <fieldset className={styles.group} aria-label={hideLabel ? label : undefined}>
-      {!hideLabel && <legend className={styles.legend}>{label}</legend>}
+    <fieldset role="radiogroup" className={styles.group} aria-label={label}>
+      <legend className={styles.legend}>{label}</legend>
       {options.map(option => (
         <label key={option.key} className={styles.row}>
           <input

@@ -8,10 +8,12 @@ export type SearchFieldProps = Omit<TextFieldProps, 'label' | 'icon' | 'trailing
   value: string
   onChange: (text: string) => void
   ref?: { current: HTMLInputElement | null }
+  /** How high it is. */
+  size?: number
 }
 
 /** Searches while somebody types. Its text is no prose, so nothing is corrected. */
-export function SearchField({ value, onChange, ref, className, ...rest }: SearchFieldProps) {
+export function SearchField({ value, onChange, ref, size = 38, className, ...rest }: SearchFieldProps) {
   const own = useRef<HTMLInputElement>(null)
   const field = ref ?? own
   return (
@@ -23,13 +25,15 @@ export function SearchField({ value, onChange, ref, className, ...rest }: Search
       autoCorrect="off"
       autoComplete="off"
       spellCheck={false}
+      style={{ height: size - 2 }}
       value={value}
       onChange={onChange}
       trailing={value !== '' && (
         <IconButton
           icon="close"
           label="Tøm søket"
-          size={28}
+          size={size}
+          iconSize={16}
           className={styles.clear}
           onPress={() => {
             onChange('')

@@ -27,6 +27,13 @@ export type SheetProps = {
 /** True inside a popover, where rows are drawn tighter. */
 export const compactSheetContext = createContext(false)
 
+const menuContext = createContext(false)
+
+/** Goes around each button that may stand in a menu: a menu owns items, and its buttons stay buttons inside them. */
+export function MenuEntry({ children }: { children: ReactNode }) {
+  return use(menuContext) ? <div role="menuitem">{children}</div> : children
+}
+
 /**
  * The container of every menu, picker and dialog: a popover at a point, a centred dialog, or a sheet from the
  * bottom, which is also what the other two become in a narrow window. Dialogs and bottom sheets fill the nearest
@@ -43,6 +50,7 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
   useFocusInside(content)
   useKeys({ Escape: onClose }, { modal: true })
 
+  const isMenu = role === 'menu'
   const labelled = role !== undefined || accessibilityLabel !== undefined
   return (
     // One tree for all three forms, so that a half-written form survives when the window gets narrow.
@@ -71,7 +79,8 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
         className={styles.panel}
         role={role}
         aria-label={labelled ? (accessibilityLabel ?? title) : undefined}
-        aria-modal={role ? true : undefined}
+        // Only dialogs can say so; a menu is left before anything else is reached anyway.
+        aria-modal={role && !isMenu ? true : undefined}
         style={
           form === 'popover' && anchor
             ? {
@@ -83,12 +92,14 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
       >
         {form === 'bottom' && <span className={styles.grabber} />}
         {title && (
-          <Text as="h2" lines={1} className={styles.title}>
+          <Text as={isMenu ? 'div' : 'h2'} lines={1} className={styles.title}>
             {title}
           </Text>
         )}
-        <div ref={content} className={styles.content} tabIndex={-1}>
-          <compactSheetContext.Provider value={form === 'popover'}>{children}</compactSheetContext.Provider>
+        <div ref={content} className={styles.content} role={isMenu ? 'group' : undefined} tabIndex={-1}>
+          <menuContext.Provider value={isMenu}>
+            <compactSheetContext.Provider value={form === 'popover'}>{children}</compactSheetContext.Provider>
+          </menuContext.Provider>
         </div>
       </div>
     </div>
@@ -113,34 +124,36 @@ export function SheetItem({ label, icon: given, chosen, danger, onPress, hint, v
   const icon = given ?? (chosen === undefined ? undefined : chosen ? '✓' : '○')
   const compact = use(compactSheetContext)
   return (
-    <Pressable
-      className={classes(styles.item, compact && styles.compact, danger && styles.danger)}
-      aria-label={value ? `${label}, ${value}` : undefined}
-      aria-pressed={chosen}
-      hint={hint}
-      disabled={disabled}
-      onPress={onPress}
-      data-sheet-item
-    >
-      {icon && (
-        <span className={styles.icon} aria-hidden>
-          {hasGlyph(icon) ? <Icon name={icon} size={compact ? 18 : 20} /> : icon}
-        </span>
-      )}
-      <Text lines={1} className={styles.label}>
-        {label}
-      </Text>{' '}
-      {value && (
-        <Text lines={1} className={styles.value}>
-          {value}
-        </Text>
-      )}
-      {chevron && (
-        <span className={styles.chevron} aria-hidden>
-          ›
-        </span>
-      )}
-    </Pressable>
+    <MenuEntry>
+      <Pressable
+        className={classes(styles.item, compact && styles.compact, danger && styles.danger)}
+        aria-label={value ? `${label}, ${value}` : undefined}
+        aria-pressed={chosen}
+        hint={hint}
+        disabled={disabled}
+        onPress={onPress}
+        data-sheet-item
+      >
+        {icon && (
+          <span className={styles.icon} aria-hidden>
+            {hasGlyph(icon) ? <Icon name={icon} size={compact ? 18 : 20} /> : icon}
+          </span>
+        )}
+        <Text lines={1} className={styles.label}>
+          {label}
+        </Text>{' '}
+        {value && (
+          <Text lines={1} className={styles.value}>
+            {value}
+          </Text>
+        )}
+        {chevron && (
+          <span className={styles.chevron} aria-hidden>
+            ›
+          </span>
+        )}
+      </Pressable>
+    </MenuEntry>
   )
 }
 

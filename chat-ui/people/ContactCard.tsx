@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useStore } from 'zustand'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
 import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profile/avatar.ts'
@@ -30,6 +31,7 @@ function Card({ email, onClose }: { email: string; onClose: () => void }) {
   const picture = useChat(state => avatarFor(email, state))
   const { contact, setContact, failure } = useContact(email)
   const { busy, error, status, run } = useGuardedRun('Kunne ikke åpne samtalen.')
+  const [isUploading, setIsUploading] = useState(false)
   const isMine = email === me.toLowerCase()
   const name = contact?.display_name || email
   const url = contact?.avatar_url || picture
@@ -40,7 +42,10 @@ function Card({ email, onClose }: { email: string; onClose: () => void }) {
     if (!file || !isCurrent()) return
     const problem = avatarFileError(file)
     if (problem) throw new Error(problem)
-    const uploaded = await uploadAvatar(chat.getState().client, file)
+    setIsUploading(true)
+    const uploaded = await uploadAvatar(chat.getState().client, file).catch((failure: Error) => {
+      throw new Error(failure.message || 'Kunne ikke laste opp bildet.')
+    }).finally(() => setIsUploading(false))
     if (!isCurrent()) return
     if (!uploaded) return 'Serveren støtter ikke profilbilde ennå'
     setContact(now => now && { ...now, avatar_url: uploaded })
@@ -76,7 +81,11 @@ function Card({ email, onClose }: { email: string; onClose: () => void }) {
       <ErrorLine text={error || failure} />
       {contact && <Details contact={contact} isMine={isMine} onCopy={copy} />}
       {contact && !isMine && <SafetyNumberRow email={email} onClose={onClose} />}
-      {status && <Text as="p" size="secondary" tone="muted" role="status" className={styles.status}>{status}</Text>}
+      {(isUploading || status) && (
+        <Text as="p" size="secondary" tone="muted" role="status" className={styles.status}>
+          {isUploading ? 'Laster opp bildet…' : status}
+        </Text>
+      )}
     </Sheet>
   )
 }

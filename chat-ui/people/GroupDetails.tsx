@@ -118,6 +118,7 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
         {!amGuest && (
           <PrimaryPillButton
             label={guarded.busy ? 'Lagrer…' : 'Lagre endringer'}
+            aria-label={guarded.busy ? 'Lagrer' : undefined}
             disabled={busy || !canSave}
             onPress={save}
           />

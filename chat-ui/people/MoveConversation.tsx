@@ -124,6 +124,7 @@ function Move({ conversation, disabled, onBusy, onMoved }: MoveConversationProps
           )}
           <ErrorLine text={error} />
           <PrimaryPillButton
+            aria-label={preview ? 'Bekreft flytting' : 'Kontroller flytting'}
             label={preview ? (busy ? 'Flytter…' : 'Bekreft flytting') : busy ? 'Kontrollerer…' : 'Kontroller flytting'}
             disabled={!target || busy || disabled}
             onPress={press}

@@ -105,6 +105,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
         <ErrorLine text={error} />
         <PrimaryPillButton
           label={busy ? 'Lagrer…' : 'Opprett samtale'}
+          aria-label={busy ? 'Lagrer' : undefined}
           disabled={busy || !company || !title.trim() || isAlone}
           onPress={create}
         />

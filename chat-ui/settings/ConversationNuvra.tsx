@@ -87,9 +87,8 @@ function Settings({ conversation, anchor, onClose }: Props) {
       </div>
       <ErrorLine text={error} />
       <SheetItem
-        label="Standard for nye samtaler"
+        label="Standard for nye samtaler ›"
         hint="Om Nuvra kan lese samtaler du oppretter"
-        chevron
         onPress={() => {
           onClose()
           shell.getState().show({ kind: 'settings', section: 'nuvra' })

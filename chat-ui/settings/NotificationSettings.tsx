@@ -177,6 +177,7 @@ function SoundChoice({ type, sound, disabled, onChange }: {
   return (
     <SettingsChoiceRow
       label="Varsellyd"
+      shortNames
       value={sound}
       choices={sounds}
       disabled={disabled}
@@ -198,6 +199,8 @@ function Pause({ now, muteUntil, disabled, onChange }: {
     <SettingsChoiceRow
       label="Varsler på pause"
       hint={muteStateText(muteUntil, now)}
+      live
+      shortNames
       value={currentMuteChoice(muteUntil, now)}
       choices={muteChoices}
       disabled={disabled}

@@ -166,7 +166,8 @@ function DeviceRow({ device: { deviceId, deviceName, platform, createdAt, identi
       <PillButton
         tone="danger"
         label={isAsked ? question : 'Trekk tilbake'}
-        accessibilityLabel={isAsked ? `${question} — ${deviceName || deviceId}` : `Trekk tilbake ${deviceName || deviceId}`}
+        accessibilityLabel={`Trekk tilbake ${deviceName || deviceId}`}
+        hint={isAsked ? question : undefined}
         disabled={disabled}
         onPress={onRevoke}
       />

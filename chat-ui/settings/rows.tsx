@@ -24,11 +24,12 @@ export function SettingsTag({ tag }: { tag?: string }) {
 
 type LabelProps = { label: string; hint?: string; tag?: string }
 
-export function SettingsLabel({ label, hint, tag }: LabelProps) {
+/** `live`: the hint tells a state, and is read out when it changes. */
+export function SettingsLabel({ label, hint, tag, live }: LabelProps & { live?: boolean }) {
   return (
     <span className={styles.label}>
       <span>{label}<SettingsTag tag={tag} /></span>
-      {hint && <Text size="secondary" tone="muted">{hint}</Text>}
+      {hint && <Text size="secondary" tone="muted" role={live ? 'status' : undefined}>{hint}</Text>}
     </span>
   )
 }
@@ -74,9 +75,9 @@ export function SettingsNavRow({ label, hint, tag, value, danger, error = '', ex
       {onPress ? (
         <Pressable
           className={classes(styles.press, danger && styles.danger)}
-          aria-label={value ? `${label}, ${value}` : label}
+          aria-label={label}
           aria-expanded={expanded}
-          hint={hint}
+          hint={[hint, value].filter(Boolean).join(' · ') || undefined}
           onPress={onPress}
         >
           {content}
@@ -120,6 +121,9 @@ export function SettingsToggleRow({
 export type SettingsChoiceRowProps<Value> = LabelProps & {
   value: Value
   choices: readonly { value: Value; label: string }[]
+  /** Each choice is called by its own name alone. */
+  shortNames?: boolean
+  live?: boolean
   disabled?: boolean
   /** Like the one of `SettingsToggleRow`. */
   onChange: (value: Value) => unknown
@@ -127,12 +131,17 @@ export type SettingsChoiceRowProps<Value> = LabelProps & {
 
 /** One of a few, side by side. */
 export function SettingsChoiceRow<Value extends string | number>({
-  label, hint, tag, value, choices, disabled, onChange,
+  label, hint, tag, value, choices, shortNames, live, disabled, onChange,
 }: SettingsChoiceRowProps<Value>) {
   const { error, run } = useRowAction()
   return (
-    <fieldset className={classes(styles.row, styles.across, styles.choice)} aria-label={label} disabled={disabled}>
-      <SettingsLabel {...{ label, hint, tag }} />
+    <fieldset
+      role="radiogroup"
+      className={classes(styles.row, styles.across, styles.choice)}
+      aria-label={label}
+      disabled={disabled}
+    >
+      <SettingsLabel {...{ label, hint, tag, live }} />
       <div className={styles.pills}>
         {choices.map(choice => (
           <label key={choice.value} className={styles.pill}>
@@ -140,7 +149,7 @@ export function SettingsChoiceRow<Value extends string | number>({
               type="radio"
               className={styles.radio}
               name={label}
-              aria-label={`${label}: ${choice.label}`}
+              aria-label={shortNames ? choice.label : `${label}: ${choice.label}`}
               checked={choice.value === value}
               onChange={() => void run(() => onChange(choice.value))}
             />

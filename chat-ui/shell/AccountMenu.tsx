@@ -3,7 +3,7 @@ import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import type { Overlay } from '../../chat-core/shell/shell.ts'
 import { Avatar } from '../conversations/Avatar.tsx'
 import { Icon } from '../icons/index.ts'
-import { classes, Pressable, Sheet, SheetItem, Text } from '../kit/index.ts'
+import { classes, MenuEntry, Pressable, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountMenu.module.css'
 import { environmentName } from './EnvironmentBadge.tsx'
@@ -72,26 +72,27 @@ export function AccountSwitcherList({ onDone }: { onDone?: () => void }) {
         const active = index === activeAccount
         const count = unread[index] ?? 0
         return (
-          <Pressable
-            key={`${baseUrl}|${me}`}
-            className={classes(styles.account, active && styles.active)}
-            aria-label={[
-              name,
-              environmentName(baseUrl),
-              active && 'aktiv konto',
-              count > 0 && `${count} uleste`,
-            ].filter(Boolean).join(', ')}
-            aria-pressed={active}
-            data-sheet-item
-            onPress={() => choose(index)}
-          >
-            <Avatar email={me} size={28} />
-            <span className={styles.who}>
-              <Text as="div" lines={1} weight={active ? '700' : '400'}>{name}</Text>
-              <Text as="div" lines={1} size="meta" tone="muted">{environmentName(baseUrl)} · {me}</Text>
-            </span>
-            {count > 0 ? <span className={styles.count}>{count}</span> : active && <Icon name="check" size={16} />}
-          </Pressable>
+          <MenuEntry key={`${baseUrl}|${me}`}>
+            <Pressable
+              className={classes(styles.account, active && styles.active)}
+              aria-label={[
+                name,
+                environmentName(baseUrl),
+                active && 'aktiv konto',
+                count > 0 && `${count} uleste`,
+              ].filter(Boolean).join(', ')}
+              aria-pressed={active}
+              data-sheet-item
+              onPress={() => choose(index)}
+            >
+              <Avatar email={me} size={28} />
+              <span className={styles.who}>
+                <Text as="div" lines={1} weight={active ? '700' : '400'}>{name}</Text>
+                <Text as="div" lines={1} size="meta" tone="muted">{environmentName(baseUrl)} · {me}</Text>
+              </span>
+              {count > 0 ? <span className={styles.count}>{count}</span> : active && <Icon name="check" size={16} />}
+            </Pressable>
+          </MenuEntry>
         )
       })}
     </div>

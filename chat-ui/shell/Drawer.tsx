@@ -61,38 +61,44 @@ function DrawerContent() {
         >
           <Icon name="compose" size={18} /> Ny melding
         </Pressable>
-        <DrawerItem
-          label="Lagrede meldinger"
-          icon={<Icon name="saved" size={19} />}
-          onPress={() => {
-            setTab('chats')
-            savedMessages.openSavedMessages().catch((failure: Error) => chat.setState({ error: failure.message }))
-          }}
-        />
-        <DrawerSectionHeader title="Meldinger" />
-        {folders.map(folder => (
+        <Places label="Lagret">
           <DrawerItem
-            key={`${folder.kind}:${folder.slug}`}
-            label={folder.label}
-            icon={<FolderIcon folder={folder} size={22} />}
-            count={folder.unread}
-            active={isFolderOpen(state, folder)}
-            onPress={() => openFolder(folder)}
+            label="Lagrede meldinger"
+            icon={<Icon name="saved" size={19} />}
+            onPress={() => {
+              setTab('chats')
+              savedMessages.openSavedMessages().catch((failure: Error) => chat.setState({ error: failure.message }))
+            }}
           />
-        ))}
+        </Places>
+        <DrawerSectionHeader title="Meldinger" />
+        <Places label="Meldinger">
+          {folders.map(folder => (
+            <DrawerItem
+              key={`${folder.kind}:${folder.slug}`}
+              label={folder.label}
+              icon={<FolderIcon folder={folder} size={22} />}
+              count={folder.unread}
+              active={isFolderOpen(state, folder)}
+              onPress={() => openFolder(folder)}
+            />
+          ))}
+        </Places>
         {sections.map(({ key, title, items }) => (
           <div key={key}>
             <DrawerSectionHeader title={title} />
-            {items.map(item => (
-              <DrawerItem
-                key={item.tab}
-                label={item.label}
-                icon={<Icon name={menuIcon(item)} size={19} />}
-                count={item.badge && badges[item.badge]}
-                active={state.tab === item.tab}
-                onPress={() => setTab(item.tab)}
-              />
-            ))}
+            <Places label={title}>
+              {items.map(item => (
+                <DrawerItem
+                  key={item.tab}
+                  label={item.label}
+                  icon={<Icon name={menuIcon(item)} size={19} />}
+                  count={item.badge && badges[item.badge]}
+                  active={state.tab === item.tab}
+                  onPress={() => setTab(item.tab)}
+                />
+              ))}
+            </Places>
           </div>
         ))}
       </nav>
@@ -134,6 +140,10 @@ function Account() {
   )
 }
 
+function Places({ label, children }: { label: string; children: ReactNode }) {
+  return <div role="tablist" aria-label={label} aria-orientation="vertical">{children}</div>
+}
+
 function DrawerItem({ label, icon, active = false, count = 0, onPress }: {
   label: string
   icon: ReactNode
@@ -143,8 +153,10 @@ function DrawerItem({ label, icon, active = false, count = 0, onPress }: {
 }) {
   return (
     <Pressable
+      role="tab"
       className={classes(styles.item, active && styles.active)}
       aria-label={active ? `${label}, åpen nå` : label}
+      aria-selected={active}
       aria-current={active ? 'page' : undefined}
       hint={count > 0 ? `${count} uleste` : undefined}
       data-sheet-item

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { listedConversations } from '../conversations/listed.ts'
-import { Sheet, SheetItem, Text } from '../kit/index.ts'
+import { ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useStores, type Stores } from '../stores.tsx'
 import styles from './KeyboardShortcuts.module.css'
 import type { OverlayProps } from './overlays.tsx'
@@ -65,8 +65,8 @@ function open({ chat }: Stores, ref: string | undefined): boolean {
 
 export function ShortcutsHelpDialog({ onClose }: OverlayProps<'shortcuts'>) {
   return (
-    <Sheet dialog size="wide" role="dialog" title="Hurtigtaster" onClose={onClose}>
-      <ShortcutsTable />
+    <Sheet dialog role="dialog" title="Hurtigtaster" onClose={onClose}>
+      <ScrollArea label="Alle hurtigtaster" className={styles.help}><ShortcutsTable /></ScrollArea>
       <SheetItem label="Lukk" onPress={onClose} />
     </Sheet>
   )
@@ -79,21 +79,21 @@ export function ShortcutsTable() {
       {shortcutHelpRows(mac).map(({ group, rows }) => (
         <section key={group} className={styles.group}>
           <h3 className={styles.heading}>{group}</h3>
-          <dl>
+          <ul>
             {rows.map(({ id, label, keys }) => (
-              <div key={id} className={styles.row}>
-                <dt className={styles.label}>{label}</dt>
-                <dd className={styles.keys}>
+              <li key={id} className={styles.row} aria-label={`${label}: ${keys.join(' eller ')}`}>
+                <span className={styles.label}>{label}</span>
+                <span className={styles.keys}>
                   {keys.map((key, index) => (
                     <span key={key}>
-                      {index > 0 && <span className={styles.or}><span className={styles.spoken}> eller </span>/</span>}
+                      {index > 0 && <span className={styles.or}>/</span>}
                       <kbd className={styles.key}>{key}</kbd>
                     </span>
                   ))}
-                </dd>
-              </div>
+                </span>
+              </li>
             ))}
-          </dl>
+          </ul>
         </section>
       ))}
       <Text as="p" size="secondary" tone="muted" className={styles.note}>

@@ -29,7 +29,7 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
           onPress={() => show({ kind: 'newMessage' })}
         />
       </div>
-      <div className={styles.places}>
+      <div className={styles.places} role="tablist" aria-label="Steder" aria-orientation="vertical">
         {folders.map(folder => <FolderItem key={`${folder.kind}:${folder.slug}`} folder={folder} />)}
         {sections.map(({ key, items }) => (
           <div key={key} className={styles.section}>
@@ -89,10 +89,11 @@ function RailItem({ label, active, count = 0, onPress, children }: {
 }) {
   return (
     <Pressable
+      role="tab"
       className={classes(styles.item, active && styles.active)}
       aria-label={label}
+      aria-selected={active}
       hint={count > 0 ? `${count} uleste` : undefined}
-      aria-current={active ? 'page' : undefined}
       title={label}
       onPress={onPress}
     >

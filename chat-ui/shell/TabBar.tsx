@@ -11,22 +11,23 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
   const { shell } = useStores()
   const current = useShell(state => state.tab)
   const badges = useBadges()
-  const bar = useRef<HTMLElement>(null)
+  const bar = useRef<HTMLDivElement>(null)
   // A company may have more tabs than fit.
   useEffect(() => {
-    bar.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    bar.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [current])
   return (
-    <nav ref={bar} className={styles.bar} aria-label="Seksjoner">
+    <div ref={bar} className={styles.bar} role="tablist" aria-label="Seksjoner">
       {tabs.map(entry => {
         const { tab, label, badge } = entry
         const count = (badge && badges[badge]) ?? 0
         return (
           <Pressable
             key={tab}
+            role="tab"
             className={classes(styles.tab, tab === current && styles.selected)}
             aria-label={label}
-            aria-current={tab === current ? 'page' : undefined}
+            aria-selected={tab === current}
             hint={count > 0 ? `${count} uleste` : undefined}
             onPress={() => shell.getState().setTab(tab)}
           >
@@ -38,6 +39,6 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
           </Pressable>
         )
       })}
-    </nav>
+    </div>
   )
 }

@@ -176,7 +176,8 @@ function useJumps(
 /** Arrows go from message to message, so that each can be reached and answered without a mouse. */
 function walk(event: KeyboardEvent<HTMLElement>): void {
   const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0
-  const at = event.target as HTMLElement
+  const target = event.target as HTMLElement
+  const at = target.matches(choice) ? target.parentElement! : target
   const isMessage = at.matches('[data-message]')
   if (!step || event.defaultPrevented || !(isMessage || at.matches('[role=region]'))) return
   const messages = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-message]')]
@@ -186,5 +187,9 @@ function walk(event: KeyboardEvent<HTMLElement>): void {
     : messages.findLast(message => message.getBoundingClientRect().bottom <= bottom)
   if (!next) return
   event.preventDefault()
-  next.focus()
+  const box = next.querySelector<HTMLElement>(choice)
+  ;(box ?? next).focus()
 }
+
+/** Stands in each message while some are being chosen. */
+const choice = '[data-message] > [role=checkbox]'

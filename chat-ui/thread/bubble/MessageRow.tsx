@@ -1,4 +1,4 @@
-import { memo, useState, type KeyboardEvent, type SyntheticEvent } from 'react'
+import { memo, useState, type SyntheticEvent } from 'react'
 import { useStore } from 'zustand'
 import type { Message } from '../../../chat-core/api/types.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
@@ -27,21 +27,14 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
 
   /** While messages are being chosen, a press anywhere on one chooses it, whatever it would do else. */
   const choosing = isChoosing && {
-    role: 'checkbox',
-    tabIndex: 0,
-    'aria-checked': isChosen,
     onPointerDownCapture: (event: SyntheticEvent) => event.stopPropagation(),
     onClickCapture(event: SyntheticEvent) {
       event.preventDefault()
       event.stopPropagation()
       overlays.getState().toggleSelected(seq)
     },
-    onKeyDown(event: KeyboardEvent) {
-      if (event.target !== event.currentTarget || (event.key !== ' ' && event.key !== 'Enter')) return
-      event.preventDefault()
-      overlays.getState().toggleSelected(seq)
-    },
   }
+  const contentId = `message-${seq}`
   return (
     <div
       className={classes(rowClasses(item), isChosen && styles.chosen)}
@@ -55,9 +48,19 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
       {...(message && !isChoosing && rightClickProps(at => overlays.getState().show({ kind: 'menu', message, at })))}
       {...choosing}
     >
-      {isChoosing && <span className={classes(styles.check, isChosen && styles.checked)} aria-hidden>{isChosen && '✓'}</span>}
+      {isChoosing && (
+        // Beside the message, which may hold links and buttons, and named by it.
+        <Pressable
+          className={classes(styles.check, isChosen && styles.checked)}
+          role="checkbox"
+          aria-checked={isChosen}
+          aria-labelledby={contentId}
+        >
+          {isChosen && '✓'}
+        </Pressable>
+      )}
       {isGroup && !mine && message && <Face email={message.sender_email} isShown={trailing} />}
-      <div className={classes(styles.column, mine && styles.mine)}>
+      <div id={isChoosing ? contentId : undefined} className={classes(styles.column, mine && styles.mine)}>
         <MessageBubble item={item} isGroup={isGroup} isHighlighted={isHighlighted} />
       </div>
       <div className={classes(styles.side, mine && styles.mine)}>

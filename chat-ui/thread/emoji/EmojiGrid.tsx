@@ -20,8 +20,9 @@ export function EmojiGrid({ categories, withRecent, action, role, small, onPick 
   return (
     <div className={classes(small && styles.small)} onKeyDown={walk}>
       {sections.map(({ label, emoji }, section) => (
-        <section key={label} aria-label={label}>
-          <h3 className={styles.heading}>{label}</h3>
+        // A menu owns groups of items, and no headings.
+        <section key={label} aria-label={label} role={role && 'group'}>
+          <h3 className={styles.heading} aria-hidden={role && true}>{label}</h3>
           <div className={styles.grid}>
             {emoji.map((one, index) => (
               <Pressable

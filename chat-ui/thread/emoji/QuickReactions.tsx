@@ -1,5 +1,5 @@
 import { use } from 'react'
-import { classes, compactSheetContext, Pressable } from '../../kit/index.ts'
+import { classes, compactSheetContext, MenuEntry, Pressable } from '../../kit/index.ts'
 import styles from './emoji.module.css'
 import { quickReactionEmoji } from './emoji.ts'
 
@@ -9,20 +9,23 @@ export function QuickReactions({ onPick, onMore }: { onPick: (emoji: string) => 
   return (
     <div className={classes(styles.quick, compact && styles.compact)}>
       {quickReactionEmoji.map(emoji => (
-        <Pressable
-          key={emoji}
-          className={styles.emoji}
-          aria-label={`Reager med ${emoji}`}
-          data-sheet-item
-          onPress={() => onPick(emoji)}
-        >
-          {emoji}
-        </Pressable>
+        <MenuEntry key={emoji}>
+          <Pressable
+            className={styles.emoji}
+            aria-label={`Reager med ${emoji}`}
+            data-sheet-item
+            onPress={() => onPick(emoji)}
+          >
+            {emoji}
+          </Pressable>
+        </MenuEntry>
       ))}
       {onMore && (
-        <Pressable className={styles.more} aria-label="Flere reaksjoner" data-sheet-item onPress={onMore}>
-          +
-        </Pressable>
+        <MenuEntry>
+          <Pressable className={styles.more} aria-label="Flere reaksjoner" data-sheet-item onPress={onMore}>
+            +
+          </Pressable>
+        </MenuEntry>
       )}
     </div>
   )
