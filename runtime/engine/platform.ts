@@ -1,10 +1,9 @@
 import { dirname, join } from 'node:path'
 import { LINK_SCHEME } from '../../common/settings.ts'
-import type { Platform, PlatformIpc, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
+import type { Platform, PlatformIpc, PlatformNet, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
 import { busAddress } from '../machine/sessionBus.ts'
 import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
-import { createNet } from '../network/request.ts'
-import { createSessions, type NetworkSessions } from '../network/sessions.ts'
+import type { NetworkSessions } from '../network/sessions.ts'
 import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
 import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.ts'
@@ -42,6 +41,7 @@ type Machine = {
   safeStorage: SecureStorage
   schemeServer: SchemeServer
   sessions: NetworkSessions
+  net: PlatformNet
   systemBrowser: SystemBrowser
   desktop: Desktop
 }
@@ -90,10 +90,13 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       title: app.getName(),
       flags: [...networkFlags(schemeServer, world.hosts), ...runFlags(app)],
     })
-    const [engine, safeStorage, desktop] = await Promise.all([
+    // The network's packages take long to read; the engine needs longer still.
+    const [engine, safeStorage, desktop, { createSessions }, { createNet }] = await Promise.all([
       starting,
       world.openSecureStorage(profile),
       findDesktop(desktopBus),
+      import('../network/sessions.ts'),
+      import('../network/request.ts'),
     ])
     theme.systemChanged(engine.prefersDark)
     return {
@@ -111,6 +114,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
         hosts: world.hosts,
         downloads: () => app.getPath('downloads'),
       }),
+      net: createNet(world.hosts),
       systemBrowser: createSystemBrowser({
         executable,
         profile: join(profile, 'Browser'),
@@ -195,7 +199,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       },
       fromPartition: partition => machine().sessions.fromPartition(partition),
     },
-    net: createNet(world.hosts),
+    net: { request: options => machine().net.request(options) },
     protocol: {
       registerSchemesAsPrivileged: schemes => schemes.forEach(({ scheme }) => addresses.declare(scheme)),
       handle: (scheme, handler) => void schemeHandlers.set(scheme, handler),

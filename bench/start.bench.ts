@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { startProgram, type Program } from '../e2e/support/programs.ts'
+import { ENGINE_FLAGS, findEngine } from '../runtime/engine/chromium.ts'
+import { ensureDisplay } from '../runtime/machine/display.ts'
+import type { Measurement } from './measurement.ts'
+
+const RUNS = 5
+const PORT = 9741
+
+/** From the start of the app until the person can press a conversation, beside the engine alone with an empty page. */
+export default async function measure(): Promise<Measurement[]> {
+  await ensureDisplay()
+  const folder = mkdtempSync(join(tmpdir(), 'zelto-start-'))
+  const data = join(folder, 'workspace')
+  const workspace = await startProgram('build/workspace.js', ['--data', data], {}, /listens on port/)
+  const startApp = () =>
+    startProgram('build/chromium.js', [`--user-data-dir=${join(folder, 'app')}`, `--remote-debugging-port=${PORT}`], {
+      ZELTO_WORKSPACE: data,
+    })
+  try {
+    await timeTo(startApp, page => signIn(page, data))
+    const app: number[] = []
+    const blank: number[] = []
+    for (let run = 0; run < RUNS; run++) {
+      app.push(await timeTo(startApp, rows))
+      blank.push(await timeTo(() => startEngine(join(folder, 'blank')), page => page.getByText('Tom side').waitFor()))
+    }
+    const [ours, floor] = [median(app), median(blank)]
+    return [
+      {
+        what: 'start to a usable window, over 400 conversations',
+        value: `${Math.round(ours)} ms, ${(ours / floor).toFixed(1)} times an empty page`,
+        aim: 'at most 1.5 times',
+        reached: ours <= 1.5 * floor,
+      },
+    ]
+  } finally {
+    await workspace.stop()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+const rows = (page: Page) => page.getByRole('list', { name: 'Samtaler' }).getByRole('button').first().waitFor()
+
+async function timeTo(start: () => Promise<Program>, isThere: (page: Page) => Promise<unknown>): Promise<number> {
+  const began = performance.now()
+  const program = await start()
+  const page = await connect()
+  await isThere(page)
+  const took = performance.now() - began
+  await page.context().browser()!.close()
+  await program.stop()
+  return took
+}
+
+async function connect(): Promise<Page> {
+  for (;;) {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${PORT}`).catch(() => null)
+    const context = browser?.contexts()[0]
+    if (context) return context.pages()[0] ?? context.waitForEvent('page')
+    await new Promise(done => setTimeout(done, 10))
+  }
+}
+
+/** The person with the most conversations. */
+async function signIn(page: Page, data: string): Promise<void> {
+  const people = JSON.parse(readFileSync(join(data, 'people.json'), 'utf8')) as { email: string; password: string }[]
+  const { email, password } = people[2]!
+  await page.getByRole('button', { name: 'Flere innloggingsmåter' }).click()
+  await page.getByRole('textbox', { name: 'E-post' }).fill(email)
+  await page.getByLabel('Passord', { exact: true }).fill(password)
+  await page.getByRole('button', { name: 'Logg inn' }).click()
+  await rows(page)
+  // The list is in the cache some moments after it was drawn.
+  await page.waitForTimeout(2000)
+}
+
+async function startEngine(profile: string): Promise<Program> {
+  const child = spawn(
+    findEngine(process.env),
+    [...ENGINE_FLAGS, `--user-data-dir=${profile}`, `--remote-debugging-port=${PORT}`, '--app=data:text/html,Tom side'],
+    { stdio: 'ignore' },
+  )
+  const ended = once(child, 'exit')
+  return {
+    output: () => '',
+    ended,
+    async stop() {
+      child.kill()
+      await ended
+    },
+  }
+}
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!
