@@ -48,7 +48,7 @@ test('the frame fits the window, and works without a mouse', async ({ openApp })
   await signIn(page, ingrid!)
   await conversations(page).waitFor()
   const rail = page.getByRole('navigation', { name: 'Hovedmeny' })
-  const tabs = page.getByRole('navigation', { name: 'Seksjoner' })
+  const tabs = page.getByRole('tablist', { name: 'Seksjoner' })
   for (const [width, shown, hidden] of [[760, rail, tabs], [759, tabs, rail], [1180, rail, tabs]] as const) {
     await page.setViewportSize({ width, height: 700 })
     await shown.waitFor()

@@ -36,7 +36,7 @@ test('settings are found again after a restart, and those of the person on anoth
 
   // All three are written into one record, each before the other has been saved.
   await openSettings(page, 'Varsler og lyd')
-  await radio(page, 'Varsellyd: Klokke').click()
+  await radio(page, 'Klokke').click()
   await openSettings(page, 'Chat og skriving')
   await toggle(page, 'Enter sender').click()
   await openSettings(page, 'Nuvra')
@@ -56,7 +56,7 @@ test('settings are found again after a restart, and those of the person on anoth
     await expect.poll(() => radio(device, `Utseende: ${appearance}`).isChecked()).toBe(true)
     await device.getByText(zoom, { exact: true }).first().waitFor()
     await openSettings(device, 'Varsler og lyd')
-    await expect.poll(() => radio(device, 'Varsellyd: Klokke').isChecked()).toBe(true)
+    await expect.poll(() => radio(device, 'Klokke').isChecked()).toBe(true)
     await openSettings(device, 'Chat og skriving')
     await expect.poll(() => toggle(device, 'Enter sender').isChecked()).toBe(false)
     await openSettings(device, 'Nuvra')
@@ -122,7 +122,7 @@ test('two people see the same safety number, and a new device takes over keys an
   await expect.poll(() => revoke.count()).toBe(2)
   const leftBehind = page.getByText(/^Linux · Zelto Chat$/).last().locator('xpath=ancestor::div[.//button][1]')
   await leftBehind.getByRole('button').click()
-  await leftBehind.getByRole('button', { name: /^Bekreft —/ }).click()
+  await leftBehind.getByText('Bekreft', { exact: true }).click()
   await expect.poll(() => revoke.count()).toBe(1)
   await page.getByText('Linux · Zelto Chat · denne').waitFor()
 
