@@ -9,12 +9,12 @@ command(async () => {
   const { data, port } = readOptions()
   await installPackages()
   await build('programs')
-  return run(process.execPath, ['build/workspace.js', '--data', data, '--port', port])
+  return run(process.execPath, ['build/workspace.js', '--data', data, ...(port ? ['--port', port] : [])])
 })
 
 function readOptions() {
   try {
-    const { values } = parseArgs({ options: { data: { type: 'string' }, port: { type: 'string', default: '0' } } })
+    const { values } = parseArgs({ options: { data: { type: 'string' }, port: { type: 'string' } } })
     return { data: resolve(values.data ?? `${LOCAL}/workspace`), port: values.port }
   } catch {
     throw new Complaint('Usage: npm run workspace -- --data DIR --port N')

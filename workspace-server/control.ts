@@ -10,6 +10,7 @@ import type { Workspace } from './workspace.ts'
 export function createControl({ faults, core, sms }: Workspace): Hono {
   const control = new Hono()
   control.use(async (c, next) => (c.req.header('origin') ? c.json({ error: 'Not for web pages.' }, 403) : next()))
+  control.onError((error, c) => c.json({ error: error.message }, 400))
 
   control.get('/', c => c.json({ running: true }))
   control.post('/faults', async c => {

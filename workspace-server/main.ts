@@ -1,5 +1,5 @@
 /** `node build/workspace.js --data DIR --port N`: the workspace as a server of its own. */
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo, Server } from 'node:net'
@@ -13,15 +13,15 @@ import { createWorkspace } from './workspace.ts'
 
 try {
   const { values } = parseArgs({
-    options: { data: { type: 'string', default: '.local/workspace' }, port: { type: 'string', default: '0' } },
+    options: { data: { type: 'string', default: '.local/workspace' }, port: { type: 'string' } },
   })
-  await start(resolve(values.data), Number(values.port))
+  await start(resolve(values.data), readPort(values.port))
 } catch (error) {
   console.error(`The workspace could not start: ${explain(error)}`)
   process.exit(1)
 }
 
-async function start(data: string, wantedPort: number) {
+async function start(data: string, wantedPort: number | null) {
   const serverFile = join(data, 'server.json')
   if (await isRunning(serverFile)) throw new Error(`another one already runs on ${data}.`)
   const workspace = createWorkspace({ data, seed: 'full' })
@@ -39,7 +39,8 @@ async function start(data: string, wantedPort: number) {
   // Longer than clients keep an idle connection: one that closes under a request loses that request.
   const server = createSecureServer({ cert, key, keepAliveTimeout: 65_000 }, answer)
   const control = createServer(getRequestListener(createControl(workspace).fetch))
-  const port = await listen(server, wantedPort)
+  const port = await (wantedPort === null ? listenAsBefore(server, data) : listen(server, wantedPort))
+  writeFileSync(join(data, 'port'), String(port))
   writeFileSync(serverFile, JSON.stringify({ port, control: await listen(control, 0) }))
 
   const stop = () => {
@@ -60,6 +61,20 @@ async function isRunning(serverFile: string): Promise<boolean> {
     // No file, or one that a killed workspace left behind.
     return false
   }
+}
+
+/** Takes the port of the last run while it is free, so that apps left open find the workspace again. */
+async function listenAsBefore(server: Server, data: string): Promise<number> {
+  const portFile = join(data, 'port')
+  const last = existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) : 0
+  return listen(server, last).catch(() => listen(server, 0))
+}
+
+function readPort(text: string | undefined): number | null {
+  if (text === undefined) return null
+  const port = text === '' ? NaN : Number(text)
+  if (!Number.isInteger(port) || port < 0 || port > 65_535) throw new Error('--port takes a number from 0 to 65535.')
+  return port
 }
 
 function listen(server: Server, port: number): Promise<number> {
