@@ -9,7 +9,7 @@ import { getRequestListener } from '@hono/node-server'
 import { openCertificate } from './certificate.ts'
 import { createControl } from './control.ts'
 import { ConnectionCut } from './core/faults.ts'
-import { createWorkspace } from './workspace.ts'
+import { createWorkspace, type TextMessage } from './workspace.ts'
 
 try {
   const { values } = parseArgs({
@@ -24,7 +24,8 @@ try {
 async function start(data: string, wantedPort: number | null) {
   const serverFile = join(data, 'server.json')
   if (await isRunning(serverFile)) throw new Error(`another one already runs on ${data}.`)
-  const workspace = createWorkspace({ data, seed: 'full' })
+  const onSms = ({ phone, text }: TextMessage) => console.log(`SMS to ${phone}: ${text}`)
+  const workspace = createWorkspace({ data, seed: 'full', onSms })
   const { cert, key } = openCertificate(data)
 
   const answer = getRequestListener(async (request, { incoming }) => {

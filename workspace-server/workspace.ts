@@ -53,6 +53,8 @@ export type WorkspaceOptions = {
   clock?: () => number
   /** `small` is ready at once and serves unit tests; `full` has the long thread and the long list. */
   seed?: 'small' | 'full'
+  /** Hears each text message as it is sent. */
+  onSms?: (message: TextMessage) => void
 }
 
 export type Workspace = {
@@ -73,7 +75,7 @@ export type Workspace = {
 
 export type TextMessage = { phone: string; text: string }
 
-export function createWorkspace({ data, clock: now, seed = 'small' }: WorkspaceOptions = {}): Workspace {
+export function createWorkspace({ data, clock: now, seed = 'small', onSms }: WorkspaceOptions = {}): Workspace {
   if (data) mkdirSync(data, { recursive: true, mode: 0o700 })
   const db = openDatabase(data ? join(data, 'workspace.db') : null)
   const faults = createFaults()
@@ -82,7 +84,10 @@ export function createWorkspace({ data, clock: now, seed = 'small' }: WorkspaceO
   const people = openSample(core, AREAS, seed, data)
 
   const sms: TextMessage[] = []
-  const app = createApp(core, (phone, text) => void sms.push({ phone, text }))
+  const app = createApp(core, (phone, text) => {
+    sms.push({ phone, text })
+    onSms?.({ phone, text })
+  })
 
   let closed = false
 
