@@ -67,7 +67,7 @@ function Sheets() {
         <PillButton label="Slett …" tone="danger" icon="delete" onPress={() => setOpen({ kind: 'confirm' })} />
       </Row>
       {open?.kind === 'menu' && (
-        <Sheet title="Prosjekt Fjord" anchor={open.at} onClose={close}>
+        <Sheet role="menu" title="Prosjekt Fjord" anchor={open.at} onClose={close}>
           <SheetItem icon="reply" label="Svar" onPress={close} />
           <SheetItem icon="forward" label="Videresend" onPress={close} />
           <SheetItem icon="pin" label="Fest" onPress={close} />
