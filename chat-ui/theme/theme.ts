@@ -140,7 +140,7 @@ export type TypeStep = keyof typeof typeScale
 
 export const fontStacks = {
   display: '"Zelto Display", Georgia, serif',
-  body: 'Inter, -apple-system, BlinkMacSystemFont, "Segoe UI", Roboto, sans-serif',
+  body: 'Inter, "Zelto Emoji", -apple-system, BlinkMacSystemFont, "Segoe UI", Roboto, sans-serif',
   code: 'ui-monospace, SFMono-Regular, Menlo, "Roboto Mono", "Courier New", monospace',
 } as const
 
