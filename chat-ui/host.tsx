@@ -1,6 +1,7 @@
 import { createContext, use, type ReactNode } from 'react'
 import type { ConversationRef } from '../chat-core/api/types.ts'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
+import type { Place } from '../chat-core/sharing/place.ts'
 import type {
   Appearance, BuildInfo, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
 } from '../common/records.ts'
@@ -20,6 +21,8 @@ export type Host = {
   saveImage?: (url: string, name: string) => Promise<boolean>
   /** Puts the picture itself on the clipboard. */
   copyImage?: (url: string) => Promise<boolean>
+  /** Where the machine is. Answers null when it can't tell, or may not. */
+  findPlace?: () => Promise<Place | null>
   /** Takes a picture of the screen, with the window out of the way. */
   captureScreen?: (mode: ScreenshotMode) => Promise<ScreenshotResult>
   /** Opens the system's page on who may see the screen. */

@@ -6,6 +6,7 @@ import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
 import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
+import type { Place } from '../chat-core/sharing/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
 
 declare global {
@@ -72,6 +73,7 @@ export function pageHost(): Host {
     },
     copyText: text => navigator.clipboard.writeText(text),
     shareText,
+    findPlace,
     playSound,
     ...(bridge && {
       download: (url, name) => bridge.download(url, name),
@@ -114,6 +116,15 @@ async function shareText(text: string): Promise<'shared' | 'copied' | 'dismissed
     throw failure
   }
 }
+
+/** A street is near enough, and so is a minute ago. */
+const findPlace = () =>
+  new Promise<Place | null>(resolve =>
+    navigator.geolocation.getCurrentPosition(
+      ({ coords: { latitude: lat, longitude: lon } }) => resolve({ lat, lon, label: '' }),
+      () => resolve(null),
+      { timeout: 15_000, maximumAge: 60_000 },
+    ))
 
 /** The system itself has the standard sound, and silence needs none. */
 function playSound(sound: NotificationSound): void {

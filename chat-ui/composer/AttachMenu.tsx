@@ -1,4 +1,5 @@
 import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { useHost } from '../host.tsx'
 import { Sheet, SheetItem } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { pickFiles } from './pickFiles.ts'
@@ -6,6 +7,7 @@ import { pickFiles } from './pickFiles.ts'
 /** What can be sent besides a text. Files wait above the composer until it is sent. */
 export function AttachMenu({ conversation: ref, onClose }: { conversation: ConversationRef; onClose: () => void }) {
   const { attachments, chat, overlays } = useStores()
+  const { findPlace } = useHost()
   const attach = (accept?: string) => async () => {
     onClose()
     const { adoption } = chat.getState()
@@ -21,6 +23,14 @@ export function AttachMenu({ conversation: ref, onClose }: { conversation: Conve
         onPress={attach('image/*,video/*')}
       />
       <SheetItem icon="file" label="Fil" hint="Dokument fra enheten" onPress={attach()} />
+      {findPlace && (
+        <SheetItem
+          icon="place"
+          label="Lokasjon"
+          hint="Der du er nå"
+          onPress={() => overlays.getState().show({ kind: 'place' })}
+        />
+      )}
       <SheetItem
         icon="person"
         label="Kontakt"

@@ -2,6 +2,7 @@ import { useStore } from 'zustand'
 import { findMessage } from '../../../chat-core/chat/merging.ts'
 import { findRow } from '../../../chat-core/chat/rows.ts'
 import { AttachMenu } from '../../composer/AttachMenu.tsx'
+import { LocationMenu } from '../../composer/LocationMenu.tsx'
 import { ForwardPicker } from '../../conversations/ForwardPicker.tsx'
 import { ThreadSearch } from '../../conversations/ThreadSearch.tsx'
 import { ConfirmDialog, useKeys } from '../../kit/index.ts'
@@ -45,6 +46,8 @@ export function ThreadOverlays() {
       return <AttachMenu conversation={conversation.conversation_id} onClose={close} />
     case 'contact':
       return <ContactPicker onClose={close} />
+    case 'place':
+      return <LocationMenu onClose={close} />
     case 'forward':
       return <ForwardPicker messages={overlay.messages} onClose={close} />
     case 'search':
