@@ -63,7 +63,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
             />
           ))}
         </Choices>
-        <Choices label="Type">
+        <Choices label="Type" hideLabel>
           {(['group', 'channel'] as const).map(one => (
             <SheetItem
               key={one}
@@ -115,10 +115,10 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
   )
 }
 
-function Choices({ label, children }: { label: string; children: ReactNode }) {
+function Choices({ label, hideLabel, children }: { label: string; hideLabel?: boolean; children: ReactNode }) {
   return (
     <div className={styles.part} role="group" aria-label={label}>
-      <Text as="h3" weight="600">{label}</Text>
+      {!hideLabel && <Text as="h3" weight="600">{label}</Text>}
       <ScrollArea horizontal className={styles.across}>{children}</ScrollArea>
     </div>
   )
