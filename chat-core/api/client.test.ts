@@ -62,6 +62,11 @@ describe('failures', () => {
   test.each([
     [new Response('oops', { status: 500 }), { status: 500, message: 'oops', isTransient: true }],
     [new Response('', { status: 502 }), { status: 502, message: 'HTTP 502' }],
+    // The desktop process got no answer itself.
+    [
+      Response.json({ error: 'Prøv igjen.' }, { status: 502, headers: { 'x-zelto-unreachable': '1' } }),
+      { status: 0, message: 'Prøv igjen.' },
+    ],
     [Response.json({ error: 'Nei.', code: 'no' }, { status: 403 }), { message: 'Nei.', code: 'no', isAuth: true }],
     [
       Response.json({ error: 'x', code: 'guest_forbidden' }, { status: 403 }),

@@ -60,6 +60,9 @@ export class ZeltoHttpError extends Error {
   }
 }
 
+/** The desktop process answers in the server's place when it can't reach it. */
+const statusOf = ({ headers, status }: Response) => (headers.has('x-zelto-unreachable') ? 0 : status)
+
 /** Every call of the page to the server, for one signed-in account and, when asked, for one company. */
 export class ApiClient {
   session: Session | null = null
@@ -171,14 +174,14 @@ export class ApiClient {
     const response = await this.send(method, path, options)
     if (options.raw) {
       this.report(response, path)
-      if (!response.ok && response.status !== 304) throw new ZeltoHttpError(response.status, response.statusText)
+      if (!response.ok && response.status !== 304) throw new ZeltoHttpError(statusOf(response), response.statusText)
       return response
     }
     const body = parseBody(await readText(response))
     this.report(response, path, body)
     // A login page or a network's welcome page says 200 too. Taken for an answer, it would lose what was sent.
     if (response.ok && isWebPage(response)) throw new ZeltoHttpError(0, 'a web page came in place of an answer')
-    if (!response.ok) throw new ZeltoHttpError(response.status, messageOf(response, body), body)
+    if (!response.ok) throw new ZeltoHttpError(statusOf(response), messageOf(response, body), body)
     return body
   }
 

@@ -91,7 +91,9 @@ export function createApiProxy(options: {
         answer = forPage(sent, target)
       } catch (error) {
         if (!request.signal.aborted) log('error', `${line('failed')}: ${messageOf(error)}`)
-        answer = Response.json({ error: 'Kunne ikke koble til Zelto. Prøv igjen.' }, { status: 502 })
+        // The header tells the page that this is no answer of the server's: the app is offline.
+        const headers = { 'x-zelto-unreachable': '1' }
+        answer = Response.json({ error: 'Kunne ikke koble til Zelto. Prøv igjen.' }, { status: 502, headers })
       }
     }
     if (devServer && origin === devServer) {
