@@ -70,6 +70,8 @@ export type ShellState = {
   /** Puts an overlay on top. One of each kind is open at most. */
   show(overlay: Overlay): void
   close(kind: Overlay['kind']): void
+  /** Takes away the drawer, the account menu and the settings. */
+  closeMenus(): void
   command(name: string): void
   /** Shows the conversations of a folder. */
   openFolder(folder: CompanyFolder): void
@@ -103,6 +105,7 @@ export function createShellStore(chat: ChatStore): ShellStore {
       set(({ overlays }) => ({ overlays: [...without(overlays, overlay.kind), open] }))
     },
     close: kind => set(({ overlays }) => ({ overlays: without(overlays, kind) })),
+    closeMenus: () => set(({ overlays }) => ({ overlays: withoutMenus(overlays) })),
     command: name =>
       set(({ desktopCommand }) => ({ desktopCommand: { name, sequence: (desktopCommand?.sequence ?? 0) + 1 } })),
     openFolder: ({ kind, slug }) =>

@@ -2,7 +2,7 @@
 import { act, type ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { useKeys } from './keys.ts'
+import { keyLevelContext, useKeys } from './keys.ts'
 
 beforeEach(() => vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true))
 afterEach(() => vi.unstubAllGlobals())
@@ -41,5 +41,10 @@ test('keys go to the newest and innermost layer, and never past a modal one', as
 
   await act(() => root.render([thread]))
   expect(press('Enter')).toEqual(['mentions', 'thread', true])
+
+  const settings = <keyLevelContext.Provider key="settings" value={1}><Layer name="settings" modal /></keyLevelContext.Provider>
+  await act(() => root.render([settings]))
+  await act(() => root.render([thread, settings]))
+  expect(press('Escape')).toEqual(['settings', true])
   await act(() => root.unmount())
 })

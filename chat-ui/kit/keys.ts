@@ -1,9 +1,14 @@
-import { useEffect, useRef, useState } from 'react'
+import { createContext, use, useEffect, useRef, useState } from 'react'
 
 type Key = 'Escape' | 'Enter'
 /** Answers false to leave the key to whoever is below. */
 type KeyHandler = (event: KeyboardEvent) => boolean | void
-type Layer = { order: number; modal: boolean; keys: () => Partial<Record<Key, KeyHandler>> }
+type Layer = { level: number; order: number; modal: boolean; keys: () => Partial<Record<Key, KeyHandler>> }
+
+/**
+ * How far above the page something lies. What is drawn anew below, as when the window changes its form, stays below.
+ */
+export const keyLevelContext = createContext(0)
 
 /**
  * Takes Escape and Enter while `active`. One stack decides who is asked: the newest first, an inner component
@@ -17,6 +22,7 @@ export function useKeys(
   useEffect(() => {
     latest.current = keys
   })
+  const level = use(keyLevelContext)
   // Numbers are drawn while rendering, since effects run from the inside out and would put the inner layer below.
   const [order, setOrder] = useState(nextOrder)
   const [wasActive, setWasActive] = useState(active)
@@ -26,15 +32,15 @@ export function useKeys(
   }
   useEffect(() => {
     if (!active) return
-    const layer: Layer = { order, modal, keys: () => latest.current }
+    const layer: Layer = { level, order, modal, keys: () => latest.current }
     if (layers.length === 0) window.addEventListener('keydown', ask, true)
     layers.push(layer)
-    layers.sort((a, b) => b.order - a.order)
+    layers.sort((a, b) => b.level - a.level || b.order - a.order)
     return () => {
       layers.splice(layers.indexOf(layer), 1)
       if (layers.length === 0) window.removeEventListener('keydown', ask, true)
     }
-  }, [active, modal, order])
+  }, [active, modal, level, order])
 }
 
 const layers: Layer[] = []

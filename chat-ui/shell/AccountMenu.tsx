@@ -15,8 +15,7 @@ export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
   const companies = useChat(state => state.companies)
   const company = useChat(state => state.company)
   const choose = (action: () => void) => () => {
-    onClose()
-    shell.getState().close('drawer')
+    shell.getState().closeMenus()
     action()
   }
   const open = (overlay: Overlay) => choose(() => shell.getState().show(overlay))

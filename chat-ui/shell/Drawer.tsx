@@ -40,7 +40,7 @@ export function Drawer({ onClose }: OverlayProps<'drawer'>) {
 
 function DrawerContent() {
   const { chat, savedMessages, shell } = useStores()
-  const { openFolder, setTab, show } = shell.getState()
+  const { closeMenus, openFolder, setTab, show } = shell.getState()
   const state = useShell(one => one)
   const baseUrl = useChat(one => one.session?.baseUrl)
   const { sections } = useNavigation()
@@ -55,7 +55,7 @@ function DrawerContent() {
           className={styles.compose}
           data-sheet-item
           onPress={() => {
-            setTab('chats')
+            closeMenus()
             show({ kind: 'newMessage' })
           }}
         >

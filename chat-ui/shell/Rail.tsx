@@ -16,7 +16,7 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
   const tab = useShell(state => state.tab)
   const folders = useCompanyFolders()
   const badges = useBadges()
-  const { setTab, show } = shell.getState()
+  const { closeMenus, setTab, show } = shell.getState()
   return (
     <nav className={styles.rail} aria-label="Hovedmeny">
       <div className={styles.head}>
@@ -26,7 +26,10 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
           icon="compose"
           label="Ny melding"
           className={styles.compose}
-          onPress={() => show({ kind: 'newMessage' })}
+          onPress={() => {
+            closeMenus()
+            show({ kind: 'newMessage' })
+          }}
         />
       </div>
       <div className={styles.places} role="tablist" aria-label="Steder" aria-orientation="vertical">

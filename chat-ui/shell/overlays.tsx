@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import type { Overlay } from '../../chat-core/shell/shell.ts'
 import { ConversationMenu } from '../conversations/ConversationMenu.tsx'
-import { useKeys } from '../kit/index.ts'
+import { keyLevelContext, useKeys } from '../kit/index.ts'
 import { ContactCard } from '../people/ContactCard.tsx'
 import { CreateCompanyDialog } from '../people/CreateCompany.tsx'
 import { GroupDialog } from '../people/GroupDetails.tsx'
@@ -50,7 +50,11 @@ export function Overlays({ only }: {
   const overlays = useShell(state => state.overlays)
   return overlays
     .filter(({ kind }) => hasOverlay(kind) && (!only || kind === only))
-    .map(overlay => <OverlayView key={overlay.id} overlay={overlay} />)
+    .map(overlay => (
+      <keyLevelContext.Provider key={overlay.id} value={overlay.id}>
+        <OverlayView overlay={overlay} />
+      </keyLevelContext.Provider>
+    ))
 }
 
 function OverlayView({ overlay }: { overlay: Overlay }) {
