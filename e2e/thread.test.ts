@@ -101,6 +101,14 @@ test('a thread opens at the first unread message, and its messages can be answer
   await answer.getByRole('button', { name: 'Gå til meldingen det svares på' }).waitFor()
 
   const mine = message(page, `Svar ${now}`)
+  await mine.waitFor()
+  // Without a mouse: to the message, past its quote to the buttons beside it, and back from their menu.
+  await list(page).focus()
+  for (const key of ['ArrowUp', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('menu', { name: 'Valg for din melding' }).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => mine.evaluate(row => row === document.activeElement)).toBe(true)
+
   await mine.click({ button: 'right' })
   await page.getByRole('menu', { name: 'Valg for din melding' }).getByRole('button', { name: 'Slett' }).click()
   await page.getByRole('dialog', { name: 'Slette meldingen?' }).getByRole('button', { name: 'Slett' }).click()

@@ -4,6 +4,7 @@ import { useLayoutEffect, useState, type KeyboardEvent } from 'react'
 export function useFocusInside(content: { current: HTMLElement | null }): void {
   // Read while rendering: a field with `autoFocus` has taken the focus by the time effects run.
   const [before] = useState(() => document.activeElement)
+  const [around] = useState(() => before?.parentElement?.closest('[tabindex]'))
   useLayoutEffect(() => {
     const element = content.current
     if (!element) return
@@ -14,9 +15,11 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
       // Once the layer is out of the page; whoever took the focus meanwhile keeps it.
       queueMicrotask(() => {
         const lost = document.activeElement === document.body && !element.isConnected
-        if (lost && before instanceof HTMLElement) before.focus({ preventScroll: true })
+        // A button that only stood there while it had the focus is gone.
+        const target = before?.isConnected ? before : around
+        if (lost && target instanceof HTMLElement) target.focus({ preventScroll: true })
       })
-  }, [before, content])
+  }, [before, around, content])
 }
 
 const focusable = [

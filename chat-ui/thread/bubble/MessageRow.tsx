@@ -44,7 +44,10 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
       onPointerEnter={() => setIsHovered(true)}
       onPointerLeave={() => setIsHovered(false)}
       onFocus={event => setIsFocused(event.target.matches(':focus-visible'))}
-      onBlur={() => setIsFocused(false)}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        // On the way to the buttons beside the message, they have to stay.
+        if (!currentTarget.contains(relatedTarget)) setIsFocused(false)
+      }}
       {...(message && !isChoosing && rightClickProps(at => overlays.getState().show({ kind: 'menu', message, at })))}
       {...choosing}
     >
