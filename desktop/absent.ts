@@ -50,6 +50,7 @@ export function createAbsentControllers() {
       sweep() {},
       stop() {},
       capture: async (_mode: ScreenshotMode): Promise<ScreenshotResult> => ({ ok: false, reason: 'unsupported' }),
+      openSettings: () => false,
     },
     updates: { controller: null, state: {} as UpdateState, menuItem: null as MenuEntry | null },
   }

@@ -1,5 +1,5 @@
 /** Every request that pages may make of the desktop process, with who answers it. */
-import type { BuildInfo } from '../common/records.ts'
+import type { BuildInfo, ScreenshotMode } from '../common/records.ts'
 import type { AbsentControllers } from './absent.ts'
 import type { Accounts } from './accounts/accounts.ts'
 import type { Attachments } from './attachments.ts'
@@ -28,7 +28,7 @@ export function registerChannels(
     attachments: Attachments
     build: BuildInfo
     chat: Pick<MainWindow, 'send' | 'window'>
-    controllers: Pick<AbsentControllers, 'artifacts' | 'room' | 'updates'>
+    controllers: Pick<AbsentControllers, 'artifacts' | 'room' | 'screenshots' | 'updates'>
     deepLinks: DeepLinkQueue
     log: Log
     news: PageQueue<NotificationNews>
@@ -44,7 +44,7 @@ export function registerChannels(
   const { accounts, attachments, build, chat, controllers, deepLinks, log, news, notifications } = options
   const { platform, preferences, settings, showBadge, support, vault } = options
   const { state, session, keys, browserSignIn } = accounts
-  const { artifacts, room, updates } = controllers
+  const { artifacts, room, screenshots, updates } = controllers
 
   handle('zelto:session:load', () => session.load())
   handle('zelto:session:save', record => session.save(record))
@@ -107,6 +107,9 @@ export function registerChannels(
     vault.protect(on)
     return done
   })
+
+  handle('zelto:screenshot:capture', mode => screenshots.capture(mode as ScreenshotMode))
+  handle('zelto:screenshot:settings', () => screenshots.openSettings())
 
   handle('zelto:appearance', value =>
     typeof value === 'string' ? settings.setAppearance(value) : normalizeAppearance(preferences.current.appearance),

@@ -79,7 +79,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   }
 
   getZoomLevel(): number {
-    return Math.log(this.#zoomFactor) / Math.log(ZOOM_STEP)
+    // Without the traces that the conversion leaves.
+    return Number((Math.log(this.#zoomFactor) / Math.log(ZOOM_STEP)).toFixed(4))
   }
 
   setZoomLevel(level: number): void {
