@@ -73,9 +73,8 @@ async function listenAsBefore(server: Server, data: string): Promise<number> {
 
 function readPort(text: string | undefined): number | null {
   if (text === undefined) return null
-  const port = text === '' ? NaN : Number(text)
-  if (!Number.isInteger(port) || port < 0 || port > 65_535) throw new Error('--port takes a number from 0 to 65535.')
-  return port
+  if (!/^\d+$/.test(text) || Number(text) > 65_535) throw new Error('--port takes a number from 0 to 65535.')
+  return Number(text)
 }
 
 function listen(server: Server, port: number): Promise<number> {

@@ -37,7 +37,10 @@ function lockingProcess(profile: string): number | null {
 }
 
 /** The engine says nothing when it can't have its debugging port, and whoever drives it would reach another one. */
-export function debuggingPortIsFree(port: string): Promise<void> {
+export async function debuggingPortIsFree(port: string): Promise<void> {
+  if (!/^\d+$/.test(port) || Number(port) > 65_535) {
+    throw new Error('--remote-debugging-port takes a number from 0 to 65535.')
+  }
   return new Promise((resolve, reject) => {
     const probe = createServer()
     probe.once('error', () => reject(new Error(`Port ${port} is taken. Choose another for --remote-debugging-port.`)))
