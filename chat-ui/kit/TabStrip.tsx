@@ -25,7 +25,7 @@ export type TabStripProps<Key extends string> = {
 export function TabStrip<Key extends string>({ tabs, value, onChange, dense, align }: TabStripProps<Key>) {
   const reachable = tabs.some(tab => tab.key === value) ? value : tabs[0]?.key
   return (
-    <ScrollArea horizontal role="tablist" className={classes(styles.strip, align && styles[align])} onKeyDown={walk}>
+    <ScrollArea horizontal role="tablist" className={classes(styles.strip, align && styles[align])} onKeyDown={walkTabs}>
       {tabs.map(tab => (
         <Pressable
           key={tab.key}
@@ -47,11 +47,12 @@ export function TabStrip<Key extends string>({ tabs, value, onChange, dense, ali
   )
 }
 
-/** Tab reaches the chosen tab, arrows go on from there. */
-function walk(event: KeyboardEvent<HTMLElement>): void {
-  const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0
-  if (!step) return
-  const tabs = [...event.currentTarget.children] as HTMLElement[]
+/** For a `tablist`: arrows go from tab to tab. */
+export function walkTabs(event: KeyboardEvent<HTMLElement>): void {
+  const { key, altKey, ctrlKey, metaKey, currentTarget } = event
+  const step = /^Arrow(Right|Down)$/.test(key) ? 1 : /^Arrow(Left|Up)$/.test(key) ? -1 : 0
+  if (!step || altKey || ctrlKey || metaKey) return
+  const tabs = [...currentTarget.querySelectorAll<HTMLElement>('[role=tab]')]
   tabs.at((tabs.indexOf(document.activeElement as HTMLElement) + step) % tabs.length)?.focus()
   event.preventDefault()
 }

@@ -11,7 +11,7 @@ export { TextArea, TextField, type TextAreaProps, type TextFieldProps } from './
 export { SearchField, type SearchFieldProps } from './SearchField.tsx'
 export { Switch, type SwitchProps } from './Switch.tsx'
 export { RadioGroup, type RadioGroupProps, type RadioOption } from './RadioGroup.tsx'
-export { TabStrip, type Tab, type TabStripProps } from './TabStrip.tsx'
+export { TabStrip, walkTabs, type Tab, type TabStripProps } from './TabStrip.tsx'
 export {
   ChipRow, FilterChip, LabeledChipGroup, OptionChips, StatusPill,
   type FilterChipProps, type OptionChipsProps, type StatusTone,

@@ -4,7 +4,7 @@ import type { NavSection } from '../../chat-core/shell/menu.ts'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
 import { Avatar } from '../conversations/Avatar.tsx'
 import { Icon } from '../icons/index.ts'
-import { classes, CountBadge, IconButton, Pressable } from '../kit/index.ts'
+import { classes, CountBadge, IconButton, Pressable, walkTabs } from '../kit/index.ts'
 import { useShell, useStores } from '../stores.tsx'
 import { AccountButton } from './AccountButton.tsx'
 import { menuIcon, useBadges, useCompanyFolders } from './navigation.ts'
@@ -32,7 +32,13 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
           }}
         />
       </div>
-      <div className={styles.places} role="tablist" aria-label="Steder" aria-orientation="vertical">
+      <div
+        className={styles.places}
+        role="tablist"
+        aria-label="Steder"
+        aria-orientation="vertical"
+        onKeyDown={walkTabs}
+      >
         {folders.map(folder => <FolderItem key={`${folder.kind}:${folder.slug}`} folder={folder} />)}
         {sections.map(({ key, items }) => (
           <div key={key} className={styles.section}>

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { MenuEntry } from '../../chat-core/shell/menu.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, CountBadge, Pressable, Text } from '../kit/index.ts'
+import { classes, CountBadge, Pressable, Text, walkTabs } from '../kit/index.ts'
 import { useShell, useStores } from '../stores.tsx'
 import { menuIcon, useBadges } from './navigation.ts'
 import styles from './TabBar.module.css'
@@ -17,7 +17,7 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
     bar.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [current])
   return (
-    <div ref={bar} className={styles.bar} role="tablist" aria-label="Seksjoner">
+    <div ref={bar} className={styles.bar} role="tablist" aria-label="Seksjoner" onKeyDown={walkTabs}>
       {tabs.map(entry => {
         const { tab, label, badge } = entry
         const count = (badge && badges[badge]) ?? 0
