@@ -331,10 +331,9 @@ function previewOf(row: ListedConversation): string | null {
   return messagePreview(row.last_body ?? '', files)
 }
 
-/** One line for lists and for the bar of the pinned message. */
+/** The beginning, for lists and for the bar of the pinned message. Its lines tell clients what kind of message it is. */
 export function messagePreview(body: string, files: { name: string }[]): string {
-  const text = body.replace(/\s+/g, ' ').trim()
-  return Array.from(text || (files[0] ? `📎 ${files[0].name}` : ''))
+  return Array.from(body.trim() || (files[0] ? `📎 ${files[0].name}` : ''))
     .slice(0, 140)
     .join('')
 }
