@@ -44,11 +44,14 @@ export const PendingUploadBubble = memo(function PendingUploadBubble({ id, ...ru
 
 function PendingImage({ item, uri }: { item: AttachmentItem; uri: string }) {
   const [size, setSize] = useState({ width: item.width, height: item.height })
+  const [isBroken, setIsBroken] = useState(false)
+  if (isBroken) return <PendingFile item={item} />
   return (
     <div className={styles.image} style={mediaBox(item.width ? item : size)}>
       <img
         src={uri}
         alt=""
+        onError={() => setIsBroken(true)}
         onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => setSize({ width, height })}
       />
       <span className={styles.veil} />

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import type { ConversationRef } from '../../../chat-core/api/types.ts'
@@ -79,10 +80,12 @@ function UploadRow({ item }: { item: AttachmentItem }) {
 
 function UploadThumb({ item, size }: { item: AttachmentItem; size: number }) {
   const { previewUri, type } = item
+  // Phones have pictures that the engine can't draw.
+  const [isBroken, setIsBroken] = useState(false)
   return (
     <span className={styles.thumb} style={{ width: size, height: size }}>
-      {previewUri
-        ? <img src={previewUri} alt="" />
+      {previewUri && !isBroken
+        ? <img src={previewUri} alt="" onError={() => setIsBroken(true)} />
         : <Icon name={type.startsWith('video/') ? 'video' : type.startsWith('audio/') ? 'mic' : 'file'} size={18} />}
     </span>
   )
