@@ -78,7 +78,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         mentions={mentions}
         replyTo={stripOf(editing, answered, people)}
         onCancelReply={cancel}
-        onAttach={takesFiles ? () => overlays.getState().show({ kind: 'attach' }) : undefined}
+        onAttach={isSecure ? undefined : () => overlays.getState().show({ kind: 'attach' })}
         screenshot={(canCapture && screenshots) || undefined}
         uploadsFor={ref}
         keepsUploads={editing !== null}

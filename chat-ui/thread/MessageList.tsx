@@ -71,7 +71,7 @@ function Row({ row, isGroup }: { row: MessageListRow; isGroup: boolean }) {
     case 'day':
       return <div className={styles.day}><span className={styles.pill}>{row.day}</span></div>
     case 'unread':
-      return <div className={styles.unread} role="separator">Uleste meldinger</div>
+      return <div className={styles.unread}>Uleste meldinger</div>
     case 'system':
       return <div className={row.warn ? styles.warning : styles.notice}>{row.text}</div>
   }
