@@ -201,7 +201,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     const system = `${platform.versions.runtime} ${platform.os} ${process.arch}`
     log('info', `start ${version} build ${describeBuild(stamp)} ${system}; spellcheck ${spelling}`)
     if (!accounts.remembers()) {
-      log('warning', 'secure storage: none, so nobody stays signed in. Install or unlock a keyring and start again.')
+      log('warning', 'secure storage: none, so nobody can sign in. Install or unlock a keyring and start again.')
     }
     bridge.guardPermissions(defaultSession)
     const fetchUpstream = createFetchUpstream(platform.net)

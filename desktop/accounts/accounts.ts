@@ -41,7 +41,7 @@ export function createAccounts(options: {
       log,
     }),
     keys: createSecureKeys({ folder, files, log }),
-    /** Whether anybody can stay signed in over a restart. */
+    /** Whether this machine can keep a sign-in; the page accepts none otherwise. */
     remembers: files.available,
   }
 }

@@ -46,7 +46,8 @@ export async function withKeyring<T>(folder: string, work: (keyring: Keyring) =>
       env,
       stdio: ['pipe', 'ignore', 'ignore'],
     })
-    daemon.stdin?.end(password(folder))
+    // One that doesn't start leaves the password unread; who waits for its answer is told.
+    daemon.stdin?.on('error', () => {}).end(password(folder))
     process.env.DBUS_SESSION_BUS_ADDRESS = address
     return await Promise.race([answering(daemon).then(() => work(keyring)), lateness()])
   } finally {

@@ -18,7 +18,7 @@ export async function openSecureStorage(profileDir: string): Promise<SecureStora
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error)
     console.error(
-      `There is no secure storage, so nobody stays signed in after the app has closed: ${reason}. ` +
+      `There is no secure storage, so nobody can sign in: ${reason}. ` +
         'It needs the packages dbus and gnome-keyring.',
     )
     return noStorage
