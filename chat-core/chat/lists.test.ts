@@ -32,6 +32,12 @@ test('a company that fails keeps its rows, one that is closed to me loses them',
   expect(refs(ingrid)).toEqual(all.filter(ref => companyOf(ref) !== 'solbakken'))
 })
 
+test('a guest reads the name of the conversation before opening it', async () => {
+  const jonas = await office.signIn(JONAS)
+  await eventually(() => expect(jonas.getState().conversations.filter(row => row.guest))
+    .toEqual([expect.objectContaining({ title: 'Levering til bakeriet', my_role: 'guest' })]))
+})
+
 test('what happens while a list is on its way is newer than the list', async () => {
   const ingrid = await office.signIn(INGRID)
   const ref = directWith(ingrid, JONAS)

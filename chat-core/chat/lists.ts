@@ -169,6 +169,10 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
           }
         })
         if (get().conversations !== before) saveSnapshot()
+        // No list has the conversations in which the person is a guest, and the inbox doesn't know their titles.
+        for (const { conversation_id: ref, guest, partial } of get().conversations) {
+          if (guest && partial) void refreshConversationRow(ref)
+        }
       } catch (error) {
         if (isSameAccount() && isNetworkFailure(error)) set({ offline: true })
       }
