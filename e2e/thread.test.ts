@@ -115,7 +115,7 @@ test('a thread opens at the first unread message, and its messages can be answer
   await message(his, 'Meldingen er slettet').last().waitFor()
 })
 
-test('pictures and recordings are sent, opened and played under the app\'s own policy', async ({ openApp }) => {
+test('pictures, recordings and places are sent, opened and played under the app\'s own policy', async ({ openApp }) => {
   const [ingrid] = people()
   const { page } = await openApp()
   await signIn(page, ingrid!)
@@ -147,6 +147,11 @@ test('pictures and recordings are sent, opened and played under the app\'s own p
 
   await press(page, 'Spill av talemeldingen')
   await page.getByText('0:02 · spiller').waitFor()
+
+  const engine = await page.context().newCDPSession(page)
+  await engine.send('Emulation.setGeolocationOverride', { latitude: 62.4722, longitude: 6.1549, accuracy: 50 })
+  for (const name of ['Legg ved filer', 'Lokasjon', 'Send nåværende posisjon']) await press(page, name)
+  await page.getByRole('button', { name: 'Delt posisjon, 62.4722° N, 6.1549° Ø' }).waitFor()
 })
 
 /** A recording in the simplest format there is: 8,000 bytes for each second. */
