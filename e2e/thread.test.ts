@@ -106,6 +106,9 @@ test('a thread opens at the first unread message, and its messages can be answer
   await list(page).focus()
   for (const key of ['ArrowUp', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('menu', { name: 'Valg for din melding' }).waitFor()
+  // The last entry asks first, and the menu that led to the question is gone.
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('dialog', { name: 'Slette meldingen?' }).waitFor()
   await page.keyboard.press('Escape')
   await expect.poll(() => mine.evaluate(row => row === document.activeElement)).toBe(true)
 

@@ -1,13 +1,27 @@
 import { useLayoutEffect, useState, type KeyboardEvent } from 'react'
 
-/** Moves the focus into a layer that opens, and back to where it was when the layer goes. */
+/** For each open layer, where the focus may go after it, the best place first. */
+const waysBack = new WeakMap<Element, readonly Element[]>()
+
+function wayBack(): readonly Element[] {
+  const at = document.activeElement
+  const around = at?.parentElement?.closest('[tabindex]')
+  let layer = at
+  while (layer && !waysBack.has(layer)) layer = layer.parentElement
+  return [at, around, ...((layer && waysBack.get(layer)) ?? [])].filter(place => !!place)
+}
+
+/**
+ * Moves the focus into a layer that opens, and back to where it was when the layer goes. What had it may be gone by then:
+ * a button that only stood there while it had the focus, or the menu that led here.
+ */
 export function useFocusInside(content: { current: HTMLElement | null }): void {
   // Read while rendering: a field with `autoFocus` has taken the focus by the time effects run.
-  const [before] = useState(() => document.activeElement)
-  const [around] = useState(() => before?.parentElement?.closest('[tabindex]'))
+  const [before] = useState(wayBack)
   useLayoutEffect(() => {
     const element = content.current
     if (!element) return
+    waysBack.set(element, before)
     // Where there is nothing to press, keys still have to scroll.
     if (!element.querySelector(focusable)) element.setAttribute('tabindex', '0')
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
@@ -15,11 +29,10 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
       // Once the layer is out of the page; whoever took the focus meanwhile keeps it.
       queueMicrotask(() => {
         const lost = document.activeElement === document.body && !element.isConnected
-        // A button that only stood there while it had the focus is gone.
-        const target = before?.isConnected ? before : around
-        if (lost && target instanceof HTMLElement) target.focus({ preventScroll: true })
+        const place = before.find(one => one.isConnected)
+        if (lost && place instanceof HTMLElement) place.focus({ preventScroll: true })
       })
-  }, [before, around, content])
+  }, [before, content])
 }
 
 const focusable = [
