@@ -7,7 +7,7 @@ import { findMessage, mergeMessages } from './merging.ts'
 import type { Outbox } from './outbox.ts'
 import type { EventActions, Thread } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
-import type { ChatCore, GetChat, SetChat } from './world.ts'
+import { withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 /** What the server tells about one conversation while it is open. `id` is the position in its log. */
 export type ConversationEvent = { id?: number; conversation_id?: string; company?: string } & (
@@ -117,7 +117,8 @@ export function createEvents(
     const decrypt = (message: Message) =>
       core.keys().decryptMessages(ref, [{ ...message, conversation_id: ref }])[0] ?? message
     const changed = reduceThreadEvent(open, event, { me, now: clock.now(), decrypt })
-    if (changed) set({ thread: changed })
+    // A text that was deleted just now must not stay in the list of conversations.
+    if (changed) set(state => ({ thread: changed, conversations: withSecurePreviews(core.keys(), state.conversations) }))
     return changed !== null
   }
 

@@ -5,7 +5,7 @@ import { findMessage, mergeMessages, THREAD_CAP } from './merging.ts'
 import { movedTo } from './rows.ts'
 import { keepSame } from './sameValue.ts'
 import type { Thread } from './state.ts'
-import { flightKey, sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, sameAccount, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 /** After a long absence so many pages are fetched to close the gap to the messages that are here. */
 const GAP_PAGES = 4
@@ -108,7 +108,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     const hasMore = page.has_more ?? false
     const isApart = hasMore && isBehindGap(page.messages)
     const incoming = readable(ref, page.messages)
-    set(({ pending, thread }) => {
+    set(({ conversations, pending, thread }) => {
       if (!thread) return {}
       const isOutdated = ({ message_seq: seq }: Message) =>
         before.loaded && findMessage(thread.messages, seq) !== findMessage(before.messages, seq)
@@ -118,6 +118,8 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
       const isCut = oldest > Math.min(first, kept[0]?.message_seq ?? first)
       return {
         pending: withoutArrived(pending, page.messages),
+        // The texts of encrypted messages come and go with the messages.
+        conversations: withSecurePreviews(core.keys(), conversations),
         thread: keepSame(thread, {
           ...thread,
           messages,

@@ -83,6 +83,12 @@ test('two people chat, and nobody else ever has their words', async () => {
     'Avvist kråkebolle',
   )
 
+  const shownToJonas = () => jonas.chat().conversations.find(row => row.conversation_id === ref)?.last_message_preview
+  await vi.waitFor(() => expect(shownToJonas()).toBe('Avvist kråkebolle'))
+  await ingrid.chat().deleteMessage(ingrid.chat().thread!.messages.at(-1)!.message_seq)
+  await vi.waitFor(() => expect(jonas.chat().thread?.messages.at(-1)?.deleted).toBe(true))
+  expect(shownToJonas()).not.toContain('kråkebolle')
+
   const { db } = workspace.core
   const tables = db.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'")
   const stored = tables.map(({ name }) => JSON.stringify(db.all(`SELECT * FROM "${name}"`)))
