@@ -1,3 +1,7 @@
+import { findMessage } from '../../chat-core/chat/merging.ts'
+import { findRow } from '../../chat-core/chat/rows.ts'
+import { isSecureConversation, SECURE_PREVIEW } from '../../chat-core/secure/conversations.ts'
+import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { IconButton, Pressable, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -8,6 +12,10 @@ export function PinnedMessageBar() {
   const { messageActions } = useStores()
   const pinned = useChat(state => state.thread?.pinnedMessage)
   const conversation = useChat(state => state.activeId)
+  const isSecure = useChat(state => isSecureConversation(findRow(state.conversations, state.activeId) ?? {}))
+  // The server can't read what is encrypted.
+  const secureText = useChat(({ thread }) =>
+    (isSecure && thread?.pinnedMessage && findMessage(thread.messages, thread.pinnedMessage.message_seq)?.body) || '')
   if (!pinned || !conversation) return null
   const { message_seq: seq, sender_email: sender, preview } = pinned
   return (
@@ -20,7 +28,7 @@ export function PinnedMessageBar() {
         <Text as="div" lines={1} size="meta" weight="600" tone="accent">
           {['Festet melding', sender && displayNameFromEmail(sender)].filter(Boolean).join(' · ')}
         </Text>
-        <Text as="div" lines={1} size="secondary">{preview || '📎 Vedlegg'}</Text>
+        <Text as="div" lines={1} size="secondary">{isSecure ? messagePreviewText(secureText) || SECURE_PREVIEW : preview || '📎 Vedlegg'}</Text>
       </Pressable>
       <IconButton icon="close" label="Løsne meldingen" size={32} onPress={() => void messageActions.pinMessage(null)} />
     </div>
