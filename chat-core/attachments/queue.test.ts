@@ -83,6 +83,21 @@ test('a text that answers a message goes out as that answer, the files beside it
   await eventually(() => expect(items()).toEqual([]))
 })
 
+test('the text stays when the file that it went with is taken back', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  let letGo = () => {}
+  const held = new Promise<void>(resolve => (letGo = resolve))
+  const { state, items } = setUp(chat, async one => held.then(() => one))
+  state.stageFiles(['feil.png', 'rett.png'].map(name => file(name, { type: 'image/png' })), { conversationId: ref })
+  state.sendStaged(ref, 'Se vedlagt')
+  state.cancelAttachment(items()[0]!.id)
+  letGo()
+  await eventually(() => expect(items()).toEqual([]))
+  expect(arrived(chat).slice(before)).toEqual([['rett.png', 'Se vedlagt']])
+})
+
 test('an upload can be cancelled, and tried again after the network was lost', async () => {
   const wire = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })

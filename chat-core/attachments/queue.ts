@@ -100,9 +100,21 @@ export function createAttachmentQueue(
     const change = (id: string, changes: Partial<AttachmentItem>) =>
       set(({ items }) => ({ items: items.map(item => (item.id === id ? { ...item, ...changes } : item)) }))
 
+    /** The words that went with a file which doesn't go after all go with the next one. */
+    function passCaptionOn({ caption, conversationId, sentAt }: AttachmentItem): void {
+      const next = caption && sentAt && get().items.find(item =>
+        item.conversationId === conversationId
+        && item.sentAt === sentAt
+        && !item.caption
+        && (item.status === 'queued' || item.status === 'failed')
+        && jobs.has(item.id))
+      if (next) change(next.id, { caption })
+    }
+
     function remove(id: string): void {
       const item = find(get().items, id)
       if (!item) return
+      if (item.status === 'queued' || item.status === 'failed') passCaptionOn(item)
       release(item.previewUri)
       jobs.delete(id)
       set(({ items }) => ({ items: items.filter(one => one !== item) }))
@@ -167,8 +179,11 @@ export function createAttachmentQueue(
         if (isCurrent()) void land(item, answer?.message)
         finish(id, { status: 'done', progress: 1 })
       } catch (error) {
-        if (job.cancel.signal.aborted) finish(id, { status: 'cancelled' })
-        else change(id, { status: 'failed', error: uploadErrorText(error) })
+        if (job.cancel.signal.aborted) {
+          // What was sent whole may arrive after all.
+          if (shown < 1) passCaptionOn(item)
+          finish(id, { status: 'cancelled' })
+        } else change(id, { status: 'failed', error: uploadErrorText(error) })
       }
     }
 
