@@ -104,7 +104,7 @@ test.each([
     '76fc6ece0f4e1768cddf8853bb2d551b',
     'feedfacedeadbeeffeedfacedeadbeefabaddad2',
   ],
-])('AES-256-GCM opens test case %s of its specification', (_name, key, nonce, plaintext, sealed, tag, associated) => {
+])('AES-256-GCM opens the published case %s', (_name, key, nonce, plaintext, sealed, tag, associated) => {
   const opened = openRandomNonce(hex(key), hex(nonce + sealed + tag), associated === undefined ? undefined : hex(associated))
   expect(opened && hexEncode(opened)).toBe(plaintext)
 })
