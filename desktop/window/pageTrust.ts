@@ -16,7 +16,7 @@ export function roomPageAllowed(raw: string, devServer: string | null): boolean 
   return !username && !password && pathname === '/call.html' && (origin === APP_ORIGIN || origin === devServer)
 }
 
-const CHAT_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'media']
+const CHAT_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'media', 'geolocation']
 const ROOM_PERMISSIONS = ['clipboard-sanitized-write', 'media']
 
 export function permissionAllowed(page: 'chat' | 'room' | null, permission: string): boolean {
