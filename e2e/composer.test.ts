@@ -28,6 +28,8 @@ test('keys and buttons write, send and take back, one thing at a time', async ({
   await page.keyboard.type('sammen')
   const ime = await page.context().newCDPSession(page)
   await ime.send('Input.imeSetComposition', { text: 'é', selectionStart: 1, selectionEnd: 1 })
+  // The engine takes the composition and the keys in on different roads.
+  await expect.poll(() => text(page)).toContain('sammené')
   await page.keyboard.press('Enter')
   expect(await text(page)).toContain('sammen')
   await ime.send('Input.insertText', { text: '!' })

@@ -6,6 +6,8 @@ import { people, signIn, test } from './support/app.ts'
 
 const openSecure = (page: Page) => page.getByRole('button', { name: /^Lønnssamtaler/ }).first().click()
 
+const said = (page: Page, text: string) => page.getByRole('article').getByText(text)
+
 async function write(page: Page, text: string) {
   await page.locator('textarea').fill(text)
   await page.locator('textarea').press('Enter')
@@ -17,16 +19,16 @@ test('a secure conversation survives a crash on both sides, and leaves no word b
   await Promise.all([signIn(first.page, ingrid!), signIn(second.page, jonas!)])
   await Promise.all([openSecure(first.page), openSecure(second.page)])
   await write(first.page, 'Kråkebolle én')
-  await second.page.getByText('Kråkebolle én').waitFor()
+  await said(second.page, 'Kråkebolle én').waitFor()
   await write(second.page, 'Kråkebolle to')
-  await first.page.getByText('Kråkebolle to').waitFor()
+  await said(first.page, 'Kråkebolle to').waitFor()
 
   await Promise.all([first.close('SIGKILL'), second.close('SIGKILL')])
   const [again, other] = await Promise.all([openApp({ profile: first.profile }), openApp({ profile: second.profile })])
   await Promise.all([openSecure(again.page), openSecure(other.page)])
   await write(again.page, 'Kråkebolle tre')
   for (const { page } of [again, other]) {
-    for (const number of ['én', 'to', 'tre']) await page.getByText(`Kråkebolle ${number}`).last().waitFor()
+    for (const number of ['én', 'to', 'tre']) await said(page, `Kråkebolle ${number}`).waitFor()
   }
 
   await Promise.all([again.close(), other.close()])

@@ -59,6 +59,24 @@ test('what happens while a list is on its way is newer than the list', async () 
   expect(ingrid.getState().conversations).toBe(moved)
 })
 
+test('an answer that the inbox tells of is never shown as mine', async () => {
+  const ingrid = await office.signIn(INGRID)
+  const jonas = await office.signIn(JONAS)
+  const ref = directWith(ingrid, JONAS)
+  const lastBy = () => findRow(ingrid.getState().conversations, ref)!.last_message_by
+  await ingrid.getState().openConversation(ref)
+  await ingrid.getState().send('Er du der?')
+  ingrid.getState().closeConversation()
+  await expect.poll(lastBy).toBe(INGRID)
+  ingrid.getState().stopRealtime()
+  await jonas.getState().openConversation(directWith(jonas, INGRID))
+  await jonas.getState().send('Ja!')
+  await ingrid.getState().refreshInbox()
+  expect(lastBy()).not.toBe(INGRID)
+  await ingrid.getState().refreshConversations()
+  expect(lastBy()).toBe(JONAS)
+})
+
 test('while the server wants peace the polls stay away', async () => {
   const clock = fastClock(1000)
   const wire = createWire(office.workspace, INGRID)

@@ -37,9 +37,11 @@ export function joinAnswer(
   // Nobody can open up a secure conversation. A server that says so wants to read what is written next.
   let joined = isSecureConversation(current) ? { ...answer, mode: current.mode } : answer
   if (before && before !== current && !current.partial) {
-    const later = (answer.last_message_seq ?? 0) > (current.last_message_seq ?? 0)
+    const newer = (answer.last_message_seq ?? 0) - (current.last_message_seq ?? 0)
+    const knowsBetter = (field: string) =>
+      (newer > 0 && MESSAGE_FIELDS.has(field)) || (newer === 0 && field === 'last_message_by')
     const changed = Object.entries(current).filter(([field, value]) =>
-      value !== before[field as keyof Conversation] && !(later && MESSAGE_FIELDS.has(field)))
+      value !== before[field as keyof Conversation] && !knowsBetter(field))
     joined = { ...joined, ...Object.fromEntries(changed) }
   }
   return sameValue(current, joined) ? current : joined
@@ -148,6 +150,8 @@ function withInboxEntry(
     ...(entry.unread_count !== undefined && { unread_count: entry.unread_count }),
     ...(entry.last_message_at && { last_message_at: entry.last_message_at }),
     ...(entry.last_message_seq && { last_message_seq: entry.last_message_seq }),
+    // The inbox doesn't say who wrote it, and the name of the message before would be wrong.
+    ...((entry.last_message_seq ?? 0) > (row.last_message_seq ?? 0) && { last_message_by: null }),
     ...(preview && { last_message_preview: preview }),
     ...(entry.guest && { guest: true, host_company: entry.host_company, my_role: 'guest' }),
   }
