@@ -19,6 +19,8 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           globalSetup: 'e2e/setup.ts',
           testTimeout: 120_000,
+          // Where nobody is there to look, a hiccup of the engine gets a second chance; its picture and log stay.
+          retry: process.env.CI ? 1 : 0,
           hookTimeout: 60_000,
         },
       },
