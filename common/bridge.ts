@@ -21,6 +21,11 @@ import type {
 /** The origin of the app's own pages, and the one that every server call of a page goes through. */
 export const APP_ORIGIN = 'zelto://app'
 
+/** On a call's answer: the target of a redirect that the page may not be sent to by the engine itself. */
+export const FORWARDED_LOCATION = 'x-zelto-location'
+/** On an answer that the desktop process gives in the server's place, which it can't reach. */
+export const SERVER_UNREACHABLE = 'x-zelto-unreachable'
+
 /** Requests: a page asks, one handler in the desktop process answers. */
 export type BridgeCalls = {
   'zelto:marivent:mount': (bounds: PortalBounds) => PortalState

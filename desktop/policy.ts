@@ -8,9 +8,6 @@ import { APP_ORIGIN } from '../common/bridge.ts'
 import type { SavedAccount, SavedSession } from '../common/records.ts'
 import { ENVIRONMENTS, LINK_SCHEME, MEDIA_ORIGINS, type EnvironmentKey } from '../common/settings.ts'
 
-/** Carries a redirect's target that the page may not be sent to by the engine itself. */
-export const FORWARDED_LOCATION = 'x-zelto-location'
-
 export type ProxyTarget = { baseUrl: string; url: string }
 
 export function environmentKey(baseUrl: unknown): EnvironmentKey {

@@ -1,4 +1,5 @@
 import { accountId } from '../../common/account.ts'
+import { FORWARDED_LOCATION, SERVER_UNREACHABLE } from '../../common/bridge.ts'
 import { isGateExempt, pageGate, type RateLimitGate } from './rateLimit.ts'
 import { noSpans, routeTemplate, SPAN_UPLOAD_PATH, type Spans } from './telemetry.ts'
 import { defaultTransport, progressFetcher, type Transport, type UploadProgress } from './transport.ts'
@@ -61,7 +62,7 @@ export class ZeltoHttpError extends Error {
 }
 
 /** The desktop process answers in the server's place when it can't reach it. */
-const statusOf = ({ headers, status }: Response) => (headers.has('x-zelto-unreachable') ? 0 : status)
+const statusOf = ({ headers, status }: Response) => (headers.has(SERVER_UNREACHABLE) ? 0 : status)
 
 /** Every call of the page to the server, for one signed-in account and, when asked, for one company. */
 export class ApiClient {
@@ -194,7 +195,7 @@ export class ApiClient {
     // Only the address was asked for; the file itself need not come along.
     response.body?.cancel().catch(() => undefined)
     // The desktop process hides redirects to other origins in this header.
-    const target = response.headers.get('x-zelto-location')
+    const target = response.headers.get(FORWARDED_LOCATION)
       ?? (response.status >= 300 && response.status < 400 ? response.headers.get('location') : null)
     if (target) return new URL(target, url).href
     if (!response.ok) throw new ZeltoHttpError(response.status, response.statusText)

@@ -49,16 +49,16 @@ export async function runWithConcurrency<Item, Result>(
   worker: (item: Item) => Promise<Result>,
   { concurrency = 5, key }: { concurrency?: number; key?: (item: Item) => unknown } = {},
 ): Promise<Result[]> {
-  const todo = key ? uniqueBy(items, key) : [...items]
+  const waiting = key ? uniqueBy(items, key) : [...items]
   const results: Result[] = []
   let next = 0
   const lane = async () => {
-    while (next < todo.length) {
+    while (next < waiting.length) {
       const index = next++
-      results[index] = await worker(todo[index]!)
+      results[index] = await worker(waiting[index]!)
     }
   }
-  await Promise.all(Array.from({ length: Math.min(Math.max(1, concurrency), todo.length) }, lane))
+  await Promise.all(Array.from({ length: Math.min(Math.max(1, concurrency), waiting.length) }, lane))
   return results
 }
 

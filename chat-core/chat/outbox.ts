@@ -203,7 +203,7 @@ export function createOutbox(
       return loading
     },
 
-    /** The account is closed, for now. */
+    /** Another account opens, or none: this one's messages stay as they are until it comes back. */
     stop(): void {
       const { session, pending } = get()
       if (session) left.set(accountId(session), pending)

@@ -1,13 +1,13 @@
 /** Carries a page's call to the server, on the cookie jar of the account that it names. */
 import { accountId } from '../../common/account.ts'
-import { APP_ORIGIN } from '../../common/bridge.ts'
+import { APP_ORIGIN, FORWARDED_LOCATION, SERVER_UNREACHABLE } from '../../common/bridge.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import { holdsSession, removeSessionCookies, storeSessionCookie } from '../accounts/cookieJars.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { requestLabel } from '../diagnostics/redaction.ts'
 import { messageOf } from '../errors.ts'
 import type { PlatformSession } from '../platform.ts'
-import { FORWARDED_LOCATION, redirectDisposition, sessionCookie, type ProxyTarget } from '../policy.ts'
+import { redirectDisposition, sessionCookie, type ProxyTarget } from '../policy.ts'
 import type { FetchUpstream, UpstreamInit } from './upstream.ts'
 
 /** Written anew for each connection; the platform refuses a request that sets them. */
@@ -91,8 +91,7 @@ export function createApiProxy(options: {
         answer = forPage(sent, target)
       } catch (error) {
         if (!request.signal.aborted) log('error', `${line('failed')}: ${messageOf(error)}`)
-        // The header tells the page that this is no answer of the server's: the app is offline.
-        const headers = { 'x-zelto-unreachable': '1' }
+        const headers = { [SERVER_UNREACHABLE]: '1' }
         answer = Response.json({ error: 'Kunne ikke koble til Zelto. Prøv igjen.' }, { status: 502, headers })
       }
     }

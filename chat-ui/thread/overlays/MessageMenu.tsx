@@ -82,7 +82,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   const files = message.attachments?.length ?? 0
   const image = isLive ? message.attachments?.find(isImageAttachment) : undefined
 
-  /** Signed addresses run out, so the image's is asked for now. */
+  /** Signed addresses run out, so the image's is asked for at the press. */
   const withImage = (run: (url: string, name: string) => Promise<unknown>) => () =>
     void attachmentLinks
       .resolveAttachmentUrl(ref, seq, image!.index)
