@@ -30,6 +30,16 @@ export function formatDayAndClock(time: Time, now: Date = new Date()): string {
   return [daySeparatorLabel(time, now), formatClock(time)].filter(Boolean).join(', ')
 }
 
+/** "I dag 09:05", "I går 09:05", then "3. mars", with the year when it is another. */
+export function formatDayLabel(time: Time, now: Date = new Date()): string {
+  const date = read(time)
+  if (!date) return ''
+  const days = daysBetween(date, now)
+  if (days <= 0) return `I dag ${clock(date)}`
+  if (days === 1) return `I går ${clock(date)}`
+  return date.getFullYear() === now.getFullYear() ? shortDate(date) : shortDateAndYear(date)
+}
+
 /** "Fredag 1. januar". */
 export function todayLabel(now: Date): string {
   const label = weekdayAndDate(now)
@@ -60,6 +70,8 @@ const inNorwegian = (options: Intl.DateTimeFormatOptions) => {
 }
 const weekday = inNorwegian({ weekday: 'short' })
 const weekdayAndDate = inNorwegian({ weekday: 'long', day: 'numeric', month: 'long' })
+const shortDate = inNorwegian({ day: 'numeric', month: 'short' })
+const shortDateAndYear = inNorwegian({ day: 'numeric', month: 'short', year: 'numeric' })
 const longDate = inNorwegian({ day: 'numeric', month: 'long', year: 'numeric' })
 
 const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`

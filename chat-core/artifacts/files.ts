@@ -1,0 +1,10 @@
+import type { DriveFile } from '../api/driveRecords.ts'
+
+const pageTypes = new Set(['text/html', 'application/xhtml+xml'])
+
+/** Whether a document is a page that opens as an artifact. */
+export function isArtifactFile({ status, mime_type, filename }: Pick<DriveFile, 'status' | 'mime_type' | 'filename'>): boolean {
+  if (status === 'trashed') return false
+  const type = (mime_type ?? '').split(';')[0]!.trim().toLowerCase()
+  return pageTypes.has(type) || /\.(htm|html|xhtml)$/i.test((filename ?? '').trim())
+}
