@@ -1,7 +1,7 @@
 import { createContext, use, type ReactNode } from 'react'
 import type { ConversationRef } from '../chat-core/api/types.ts'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
-import type { Place } from '../chat-core/sharing/place.ts'
+import type { Place } from '../chat-core/text/place.ts'
 import type {
   Appearance, BuildInfo, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
 } from '../common/records.ts'

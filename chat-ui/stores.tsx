@@ -9,8 +9,8 @@ import type { SecureStore } from '../chat-core/secure/store.ts'
 import type { CapabilitiesStore } from '../chat-core/shell/capabilities.ts'
 import type { AppManifestStore } from '../chat-core/shell/manifest.ts'
 import type { ShellState, ShellStore } from '../chat-core/shell/shell.ts'
+import type { ThreadOverlayStore } from '../chat-core/shell/threadOverlays.ts'
 import type { ChatCache } from '../chat-core/storage/chatCache.ts'
-import type { ThreadOverlayStore } from './thread/overlays/overlayStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
 export type Stores = Companions & {
@@ -22,9 +22,10 @@ export type Stores = Companions & {
   manifests: AppManifestStore
   messageActions: MessageActions
   notices: NoticeStore
-  overlays: ThreadOverlayStore
   secure: SecureStore
   shell: ShellStore
+  /** What lies over the open conversation. */
+  threadOverlays: ThreadOverlayStore
 }
 
 const StoresContext = createContext<Stores | null>(null)

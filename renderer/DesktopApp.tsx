@@ -9,13 +9,13 @@ import { createSecureStore } from '../chat-core/secure/store.ts'
 import { createCapabilitiesStore } from '../chat-core/shell/capabilities.ts'
 import { createAppManifestStore } from '../chat-core/shell/manifest.ts'
 import { createShellStore } from '../chat-core/shell/shell.ts'
+import { createThreadOverlayStore } from '../chat-core/shell/threadOverlays.ts'
 import { createChatCache } from '../chat-core/storage/chatCache.ts'
-import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
+import { App } from '../chat-ui/app/App.tsx'
 import { HostProvider } from '../chat-ui/host.tsx'
-import { App } from '../chat-ui/shell/App.tsx'
+import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
 import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
-import { createThreadOverlayStore } from '../chat-ui/thread/overlays/overlayStore.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
 import { followDesktop } from './followDesktop.ts'
 import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
@@ -74,8 +74,8 @@ function createStores(): Stores {
     manifests: createAppManifestStore(chat),
     messageActions,
     notices,
-    overlays: createThreadOverlayStore(chat),
     secure,
     shell: createShellStore(chat),
+    threadOverlays: createThreadOverlayStore(chat),
   }
 }

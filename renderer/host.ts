@@ -1,13 +1,13 @@
 /** What the desktop process offers, in the shapes that the app expects of any host. The page also runs without it. */
-import type { DesktopBridge } from '../common/bridge.ts'
-import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
 import { memorySessionStorage } from '../chat-core/api/accounts.ts'
 import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
 import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
-import type { Place } from '../chat-core/sharing/place.ts'
+import type { Place } from '../chat-core/text/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
+import type { DesktopBridge } from '../common/bridge.ts'
+import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
 
 declare global {
   interface Window {

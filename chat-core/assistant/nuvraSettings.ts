@@ -2,9 +2,8 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { ZeltoHttpError } from '../api/client.ts'
 import { putAssistantSettings, requestSuggestions, type AssistantSettings } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
-import { onAccountChange } from '../chat/accountChange.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sameAccount } from '../chat/world.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 
 /** When the assistant proposes answers: as soon as somebody writes, or only when asked. */

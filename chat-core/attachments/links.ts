@@ -1,10 +1,10 @@
 import { accountId } from '../../common/account.ts'
 import { resolveAttachmentLink } from '../api/teamChat.ts'
 import type { ConversationRef, Message, MessageAttachment } from '../api/types.ts'
-import { runWithConcurrency } from '../chat/flights.ts'
+import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sameAccount } from '../chat/world.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { runWithConcurrency } from '../flights.ts'
 import type { MediaPrefsStore } from './mediaPrefs.ts'
 
 type LinkOptions = {

@@ -1,4 +1,11 @@
 import type { ChatStore } from './state.ts'
+import type { GetChat } from './world.ts'
+
+/** Answers a test for after a wait: is the account that was open now still open? */
+export function sameAccount(get: GetChat): () => boolean {
+  const { adoption } = get()
+  return () => get().adoption === adoption
+}
 
 /**
  * Calls back when another account opens and when the last one is gone, with the chat store already changed. Whatever

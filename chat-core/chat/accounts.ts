@@ -4,13 +4,14 @@ import { proxiedAccountId } from '../api/client.ts'
 import { refreshAppLogin } from '../api/signIn.ts'
 import { getInbox } from '../api/teamChat.ts'
 import type { SavedSession, Session } from '../api/types.ts'
+import { sameAccount } from './accountChange.ts'
 import type { Drafts } from './drafts.ts'
 import type { Events } from './events.ts'
 import type { Lists } from './lists.ts'
 import type { Outbox } from './outbox.ts'
 import type { AccountActions } from './state.ts'
 import type { ThreadPart } from './thread.ts'
-import { sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import type { ChatCore, GetChat, SetChat } from './world.ts'
 
 const RECOVERY_PAUSE_MS = 60_000
 

@@ -10,10 +10,10 @@ import {
   type ConversationChanges,
 } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, PostingPolicy } from '../api/types.ts'
+import { sameAccount } from './accountChange.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
 import { changeRow, findRow, upsertConversation } from './rows.ts'
 import type { ChatStore } from './state.ts'
-import { sameAccount } from './world.ts'
 
 export type ConversationActions = ReturnType<typeof createConversationActions>
 

@@ -3,9 +3,10 @@ import { makeRef, parseRef } from '../api/refs.ts'
 import { createConversation } from '../api/teamChat.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
+import { sameAccount } from './accountChange.ts'
 import type { Lists } from './lists.ts'
 import { DIRECT } from './rows.ts'
-import { sameAccount, type GetChat, type SetChat } from './world.ts'
+import type { GetChat, SetChat } from './world.ts'
 
 type Wanted = { email: string; fallbackCompany?: string; secure: boolean }
 

@@ -3,9 +3,10 @@ import { putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 import type { KeptDraft } from '../storage/chatCache.ts'
+import { sameAccount } from './accountChange.ts'
 import { changeRow, findRow } from './rows.ts'
 import type { DraftActions, DraftStore } from './state.ts'
-import { sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import type { ChatCore, GetChat, SetChat } from './world.ts'
 
 const SAVE_PAUSE_MS = 800
 /** The words of this time are lost when the app ends at once. */

@@ -2,10 +2,12 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import { getConversation, getDirectory, getInbox, listConversations, patchConversation } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
+import { runWithConcurrency } from '../flights.ts'
 import { normalizeCompanies, pickCompany } from '../text/companies.ts'
 import { loadDirectoryAcrossCompanies } from '../text/people.ts'
+import { keepSame } from '../values.ts'
+import { sameAccount } from './accountChange.ts'
 import type { Drafts } from './drafts.ts'
-import { runWithConcurrency } from './flights.ts'
 import {
   applyInboxSummary,
   asRow,
@@ -16,9 +18,8 @@ import {
   joinLists,
   upsertConversation,
 } from './rows.ts'
-import { keepSame } from './sameValue.ts'
 import type { ListActions } from './state.ts'
-import { flightKey, sameAccount, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const DIRECTORY_AGE_MS = 60_000
 

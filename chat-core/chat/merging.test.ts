@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { Message, PendingMessage } from '../api/types.ts'
-import { runWithConcurrency, SingleFlight } from './flights.ts'
+import { runWithConcurrency, SingleFlight } from '../flights.ts'
 import { continuesRun, mergeIntoThread, mergeMessages, sameMessage, threadRowsWithPending } from './merging.ts'
 import { applyInboxSummary } from './rows.ts'
 

@@ -17,10 +17,10 @@ import {
   isSecureMessage,
   SECURE_EXPORT_REFUSED,
 } from '../secure/conversations.ts'
+import { sameAccount } from './accountChange.ts'
 import type { ComposerStore } from './composer.ts'
 import { changeRow, DIRECT, findRow } from './rows.ts'
 import type { ChatStore } from './state.ts'
-import { sameAccount } from './world.ts'
 
 export type MessageActions = ReturnType<typeof createMessageActions>
 

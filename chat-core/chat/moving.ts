@@ -3,9 +3,9 @@ import { makeRef, parseRef } from '../api/refs.ts'
 import { putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
+import { sameAccount } from './accountChange.ts'
 import { DIRECT, findRow } from './rows.ts'
 import type { ChatStore } from './state.ts'
-import { sameAccount } from './world.ts'
 
 /** Long conversations take their time. */
 const TIMEOUT_MS = 60_000

@@ -4,11 +4,12 @@ import { sendMessage, type OutgoingMessage } from '../api/teamChat.ts'
 import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 import { newUuid } from '../uuid.ts'
+import { sameAccount } from './accountChange.ts'
 import type { Lists } from './lists.ts'
 import { findRow, movedTo } from './rows.ts'
 import type { OutboxActions } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
-import { flightKey, sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 export const outboxRetryMs = 30_000
 export const outboxMaxAgeMs = 86_400_000

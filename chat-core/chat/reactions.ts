@@ -1,8 +1,8 @@
 import { ASSISTANT_EMAIL } from '../../common/settings.ts'
 import { deleteFeedback, postReaction, putFeedback } from '../api/teamChat.ts'
 import type { Feedback, Message, Reaction } from '../api/types.ts'
+import { sameAccount } from './accountChange.ts'
 import type { ChatStore } from './state.ts'
-import { sameAccount } from './world.ts'
 
 export type Reactions = ReturnType<typeof createReactions>
 

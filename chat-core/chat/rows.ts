@@ -3,7 +3,7 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
-import { sameList, sameValue } from './sameValue.ts'
+import { sameList, sameValue } from '../values.ts'
 
 /** The company of direct chats outside companies. */
 export const DIRECT = 'direct'

@@ -4,10 +4,10 @@ import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { plainTextOfMarkup } from '../text/markup.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 import { newUuid } from '../uuid.ts'
+import { sameAccount } from './accountChange.ts'
 import type { MessageActions } from './messageActions.ts'
 import { DIRECT } from './rows.ts'
 import type { ChatStore } from './state.ts'
-import { sameAccount } from './world.ts'
 
 export type SavedMessages = {
   /** Rejects with the server's failure when the group is missing and can't be made. */

@@ -4,6 +4,7 @@ import { postReaction, postReadUpTo, postTyping, removeMessage } from '../api/te
 import type { ConversationRef } from '../api/types.ts'
 import { sleep } from '../clock.ts'
 import { runWithRetryToast, type RetryTexts } from '../notices/retry.ts'
+import { sameAccount } from './accountChange.ts'
 import { createDirectChats } from './directChats.ts'
 import type { Drafts } from './drafts.ts'
 import type { Events } from './events.ts'
@@ -11,7 +12,7 @@ import type { Lists } from './lists.ts'
 import { changeRow, DIRECT, findRow, movedTo } from './rows.ts'
 import type { Thread, ThreadActions } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
-import { sameAccount, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import type { ChatCore, GetChat, SetChat } from './world.ts'
 
 const TYPING_PAUSE_MS = 3000
 

@@ -1,11 +1,12 @@
 import { ZeltoHttpError } from '../api/client.ts'
 import { listMessages } from '../api/teamChat.ts'
 import type { ConversationRef, Message, MessagePage, PendingMessage, ReadMark } from '../api/types.ts'
+import { keepSame } from '../values.ts'
+import { sameAccount } from './accountChange.ts'
 import { findMessage, mergeMessages, THREAD_CAP } from './merging.ts'
 import { movedTo } from './rows.ts'
-import { keepSame } from './sameValue.ts'
 import type { Thread } from './state.ts'
-import { flightKey, sameAccount, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 /** After a long absence so many pages are fetched to close the gap to the messages that are here. */
 const GAP_PAGES = 4

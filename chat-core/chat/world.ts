@@ -5,10 +5,10 @@ import type { Spans } from '../api/telemetry.ts'
 import type { Transport } from '../api/transport.ts'
 import type { Conversation, Session } from '../api/types.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { SingleFlight } from '../flights.ts'
 import { createNoticeStore, type NoticeStore } from '../notices/notices.ts'
 import { noSecureEngine, withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
-import { SingleFlight } from './flights.ts'
 import type { ChatState } from './state.ts'
 
 /**
@@ -67,12 +67,6 @@ export function createCore(world: ChatWorld, get: GetChat): ChatCore {
       return session ? secure.forAccount(accountId(session)) : withoutKeys
     },
   }
-}
-
-/** Answers a test for after a wait: is the account that was open now still open? */
-export function sameAccount(get: GetChat): () => boolean {
-  const { adoption } = get()
-  return () => get().adoption === adoption
 }
 
 /** Refreshes of one account never run twice at once; another account's don't wait for them. */

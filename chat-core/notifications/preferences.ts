@@ -1,7 +1,8 @@
 /** What a person wants to be told of. All their clients read the same record. */
 import type { ApiClient } from '../api/client.ts'
 import type { ConversationRef } from '../api/types.ts'
-import { isRecord, readProfileSettings, type ProfileSettings } from '../profile/profile.ts'
+import { readProfileSettings, type ProfileSettings } from '../profile/profile.ts'
+import { isRecord } from '../values.ts'
 
 export const notificationTypes = [
   'direct',

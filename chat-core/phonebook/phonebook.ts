@@ -1,8 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ApiClient } from '../api/client.ts'
-import { onAccountChange } from '../chat/accountChange.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sameAccount } from '../chat/world.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import {
   contactOf,

@@ -1,7 +1,8 @@
 /** Changing one's own card. The profile keeps one half of it under `account`, the other under `card`. */
 import type { ContactProfile } from '../api/types.ts'
+import { isRecord } from '../values.ts'
 import { profileLinkUrl } from './contact.ts'
-import { isRecord, type ProfileRecord } from './profile.ts'
+import type { ProfileRecord } from './profile.ts'
 
 export const cardFields = [
   'display_name', 'job_title', 'department', 'location', 'phone', 'linkedin', 'website',

@@ -1,9 +1,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { normalizeSuggestMode, type SuggestMode } from '../assistant/nuvraSettings.ts'
-import { onAccountChange } from '../chat/accountChange.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sameAccount } from '../chat/world.ts'
-import { isRecord, type Profile } from './profile.ts'
+import { isRecord } from '../values.ts'
+import type { Profile } from './profile.ts'
 
 /** How the person writes, on all their devices. */
 export type ComposerPrefs = {

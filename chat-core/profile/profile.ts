@@ -1,5 +1,6 @@
 import { accountId } from '../../common/account.ts'
 import type { ApiClient } from '../api/client.ts'
+import { isRecord } from '../values.ts'
 
 /** The person's profile as it is on the server: what no screen here knows passes through every change. */
 export type ProfileRecord = Readonly<Record<string, unknown>> & { settings?: ProfileSettings }
@@ -76,7 +77,3 @@ async function readProfile(client: ApiClient): Promise<ProfileRecord> {
 export const readProfileSettings = async (client: ApiClient) => settingsOf(await readProfile(client))
 
 const settingsOf = ({ settings }: ProfileRecord): ProfileSettings => (isRecord(settings) ? settings : {})
-
-/** A setting that should be a record may be anything, since other clients write it too. */
-export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

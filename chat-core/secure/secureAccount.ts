@@ -1,5 +1,5 @@
 import type { Conversation, Message } from '../api/types.ts'
-import { runWithConcurrency } from '../chat/flights.ts'
+import { runWithConcurrency } from '../flights.ts'
 import type { Account } from './account.ts'
 import { isSecureConversation, mentionsIn, securePlaceholder } from './conversations.ts'
 import { base64Decode, base64Encode, utf8Decode, utf8Encode } from './encoding.ts'

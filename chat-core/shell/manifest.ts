@@ -1,8 +1,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { getManifest } from '../api/chatApp.ts'
 import type { ConversationKind } from '../api/types.ts'
-import { SingleFlight } from '../chat/flights.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { SingleFlight } from '../flights.ts'
 import { builtInMenu, readMenu, type Menu } from './menu.ts'
 
 /** What groups and channels can be made after. */

@@ -5,9 +5,10 @@ import type { ChatStore } from '../chat/state.ts'
 import type { CompanyFolder } from './companies.ts'
 import type { TabKey } from './menu.ts'
 
-type Point = { x: number; y: number }
+/** A place in the window. */
+export type Point = { x: number; y: number }
 
-/** What can lie over the frame. `chat-ui/shell/overlays.tsx` says which component draws which. */
+/** What can lie over the frame. `chat-ui/app/overlays.tsx` says which component draws which. */
 export type Overlay =
   /** The menu with every place of the app. */
   | { kind: 'drawer' }
@@ -32,6 +33,10 @@ export type Overlay =
   | { kind: 'conversationFiles'; conversation: ConversationRef }
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }
+
+/** The props of the component that draws an overlay: what it was shown with, and how it goes away. */
+export type OverlayProps<Kind extends Overlay['kind']> =
+  Omit<Extract<Overlay, { kind: Kind }>, 'kind'> & { onClose: () => void }
 
 /** Whatever is shown anew gets a new `id` and starts afresh, also when one of its kind was open. */
 export type OpenOverlay = Overlay & { id: number }

@@ -3,7 +3,7 @@
  * means the same thing everywhere.
  */
 import { LINK_SCHEME } from '../../common/settings.ts'
-import { locationOrContactPreview } from '../sharing/contactCard.ts'
+import { locationOrContactPreview } from './contactCard.ts'
 import { withoutTrailingPunctuation } from './links.ts'
 
 /** Tokens are flat: markers and links inside a marked piece stay as they were written. */

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { runWithConcurrency } from '../chat/flights.ts'
+import { runWithConcurrency } from '../flights.ts'
 import { filterCompanies, normalizeCompanies, pickCompany } from './companies.ts'
 import { daySeparatorLabel, formatDayAndClock, formatListTime, greetingFor, isSameDay, todayLabel } from './dates.ts'
 import { fileTypeLabel, formatFileSize } from './fileTypes.ts'

@@ -7,9 +7,8 @@ import {
   type TranslationSettings as SentSettings,
 } from '../api/teamChat.ts'
 import type { ConversationRef, Language, Message, Translation } from '../api/types.ts'
-import { onAccountChange } from '../chat/accountChange.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sameAccount } from '../chat/world.ts'
 
 /** The languages in which I read and write one conversation; null leaves the texts alone. */
 export type TranslationSettings = { translateTo: string | null; translateSendTo: string | null }

@@ -1,12 +1,12 @@
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { useHost } from '../host.tsx'
 import { Sheet, SheetItem } from '../kit/index.ts'
+import { pickFiles } from '../pickFiles.ts'
 import { useStores } from '../stores.tsx'
-import { pickFiles } from './pickFiles.ts'
 
 /** What can be sent besides a text. Files wait above the composer until it is sent. */
 export function AttachMenu({ conversation: ref, onClose }: { conversation: ConversationRef; onClose: () => void }) {
-  const { attachments, chat, overlays } = useStores()
+  const { attachments, chat, threadOverlays } = useStores()
   const { findPlace } = useHost()
   const attach = (accept?: string) => async () => {
     onClose()
@@ -28,14 +28,14 @@ export function AttachMenu({ conversation: ref, onClose }: { conversation: Conve
           icon="place"
           label="Lokasjon"
           hint="Der du er nå"
-          onPress={() => overlays.getState().show({ kind: 'place' })}
+          onPress={() => threadOverlays.getState().show({ kind: 'place' })}
         />
       )}
       <SheetItem
         icon="person"
         label="Kontakt"
         hint="Del en kollega sitt kort"
-        onPress={() => overlays.getState().show({ kind: 'contact' })}
+        onPress={() => threadOverlays.getState().show({ kind: 'contact' })}
       />
     </Sheet>
   )

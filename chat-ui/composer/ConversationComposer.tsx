@@ -5,9 +5,9 @@ import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSecureConversation, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useKeys } from '../kit/index.ts'
+import { nameOf, usePeople, type People } from '../people/names.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useChat, useStores } from '../stores.tsx'
-import { nameOf, usePeople, type People } from '../thread/people.ts'
 import { ComposerInput } from './ComposerInput.tsx'
 import styles from './ConversationComposer.module.css'
 import { QuickActions } from './QuickActions.tsx'
@@ -23,7 +23,7 @@ import { useThreadShortcuts } from './useThreadShortcuts.ts'
  */
 export function ConversationComposer({ conversation: ref }: { conversation: ConversationRef }) {
   const stores = useStores()
-  const { chat, composer, overlays, secure } = stores
+  const { chat, composer, secure, threadOverlays } = stores
   const row = useChat(state => findRow(state.conversations, ref))
   const me = useChat(state => state.me)
   const answered = useChat(state => state.replyTo)
@@ -78,7 +78,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         mentions={mentions}
         replyTo={stripOf(editing, answered, people)}
         onCancelReply={cancel}
-        onAttach={isSecure ? undefined : () => overlays.getState().show({ kind: 'attach' })}
+        onAttach={isSecure ? undefined : () => threadOverlays.getState().show({ kind: 'attach' })}
         screenshot={(canCapture && screenshots) || undefined}
         uploadsFor={ref}
         keepsUploads={editing !== null}

@@ -1,4 +1,4 @@
-import { formatLocationMessage } from '../../chat-core/sharing/place.ts'
+import { formatLocationMessage } from '../../chat-core/text/place.ts'
 import { useHost } from '../host.tsx'
 import { Sheet, SheetItem } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'

@@ -1,8 +1,8 @@
 import type { Appearance } from '../../chat-core/api/types.ts'
 import { ChipRow, Pressable } from '../kit/index.ts'
+import { useOpenLink } from '../openLink.ts'
 import { hasScreen } from '../shell/unbuilt.ts'
 import { useStores } from '../stores.tsx'
-import { useOpenLink } from '../thread/openLink.ts'
 import styles from './QuickActions.module.css'
 
 type QuickActionsProps = { actions: NonNullable<Appearance['quick_actions']>; onPrompt: (text: string) => void }

@@ -25,7 +25,7 @@ export function useThreadShortcuts(): void {
 }
 
 /** Answers whether there was anything to do. */
-function act(id: ShortcutId, { chat, composer, overlays }: Stores, { copyText }: Host): boolean {
+function act(id: ShortcutId, { chat, composer, threadOverlays }: Stores, { copyText }: Host): boolean {
   const { activeId, conversations, me, thread } = chat.getState()
   const messages = thread?.messages ?? []
   switch (id) {
@@ -38,7 +38,7 @@ function act(id: ShortcutId, { chat, composer, overlays }: Stores, { copyText }:
       return true
     }
     case 'copy-selection': {
-      const { clearSelection, selected } = overlays.getState()
+      const { clearSelection, selected } = threadOverlays.getState()
       if (selected.length === 0 || !copyText || hasSelectedText()) return false
       void copyText(formatMessagesForCopy(messages.filter(message => selected.includes(message.message_seq))))
       clearSelection()
@@ -46,7 +46,7 @@ function act(id: ShortcutId, { chat, composer, overlays }: Stores, { copyText }:
     }
     case 'search-thread':
       if (!activeId) return false
-      overlays.getState().show({ kind: 'search' })
+      threadOverlays.getState().show({ kind: 'search' })
       return true
     default:
       return false

@@ -1,13 +1,13 @@
 import { useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { Virtualizer } from 'virtua'
 import type { Conversation } from '../../chat-core/api/types.ts'
+import { sortConversations } from '../../chat-core/chat/titles.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, ScrollArea, Text, type Point } from '../kit/index.ts'
 import { useChat } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './ConversationList.module.css'
 import { ConversationRow } from './ConversationRow.tsx'
-import { sortConversations } from './titles.ts'
 
 export type ConversationListProps = {
   conversations: readonly Conversation[]

@@ -1,11 +1,10 @@
 import { useStore } from 'zustand'
 import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
 import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
-import { isFlaggedUnread } from '../../chat-core/chat/flags.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
-import type { Overlay } from '../../chat-core/shell/shell.ts'
+import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
+import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { Sheet, SheetItem } from '../kit/index.ts'
-import type { OverlayProps } from '../shell/overlays.tsx'
 import { hasOverlay } from '../shell/unbuilt.ts'
 import { useChat, useStores } from '../stores.tsx'
 

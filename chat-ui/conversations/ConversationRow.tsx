@@ -1,20 +1,19 @@
 import { memo } from 'react'
 import { useStore } from 'zustand'
 import type { Conversation } from '../../chat-core/api/types.ts'
-import { isFlaggedUnread } from '../../chat-core/chat/flags.ts'
 import { handlingLabel, isPortalConversation } from '../../chat-core/chat/handling.ts'
 import { hasUnreadMention, isAttentionConversation } from '../../chat-core/chat/mentions.ts'
-import { isSavedMessages } from '../../chat-core/chat/savedMessages.ts'
+import { conversationTitle, otherParticipant } from '../../chat-core/chat/titles.ts'
+import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
 import { shortCompanyName } from '../../chat-core/text/companies.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { guestBadge } from '../../chat-core/text/guests.ts'
 import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, Text, type Point } from '../kit/index.ts'
+import { ConversationAvatar } from '../people/ConversationAvatar.tsx'
 import { useChat, useStores } from '../stores.tsx'
-import { Avatar } from './Avatar.tsx'
 import styles from './ConversationRow.module.css'
-import { conversationTitle, otherParticipant } from './titles.ts'
 
 export type ConversationRowProps = {
   conversation: Conversation
@@ -93,29 +92,6 @@ export const ConversationRow = memo(function ConversationRow({
     </Pressable>
   )
 })
-
-/** The mark of a conversation, the same in the list and above its thread. */
-export function ConversationAvatar({ conversation, size }: { conversation: Conversation; size: number }) {
-  const me = useChat(state => state.me)
-  if (isSavedMessages(conversation, me)) {
-    return (
-      <span aria-hidden className={styles.saved} style={{ width: size, height: size, fontSize: size * 0.42 }}>🔖</span>
-    )
-  }
-  const { appearance, conversation_id: ref, kind } = conversation
-  const other = otherParticipant(conversation, me)
-  const isDirect = kind === 'direct'
-  return (
-    <Avatar
-      email={other?.member_email || ref}
-      name={conversationTitle(conversation, me)}
-      url={isDirect ? other?.avatar_url : undefined}
-      size={size}
-      online={other?.online}
-      appearance={isDirect ? undefined : appearance}
-    />
-  )
-}
 
 export function MentionBadge() {
   return <span aria-hidden className={styles.mention}>@</span>

@@ -15,7 +15,7 @@ import styles from './ForwardPicker.module.css'
 
 /** Chooses where messages of the open conversation are forwarded to, in the place of its thread. */
 export function ForwardPicker({ messages, onClose }: { messages: readonly Message[]; onClose: () => void }) {
-  const { chat, messageActions, overlays } = useStores()
+  const { chat, messageActions, threadOverlays } = useStores()
   const [query, setQuery] = useState('')
   const [target, setTarget] = useState<ConversationRef | null>(null)
   const [error, setError] = useState('')
@@ -43,7 +43,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
       if (!isHere()) return
     }
     onClose()
-    overlays.getState().clearSelection()
+    threadOverlays.getState().clearSelection()
     void chat.getState().openConversation(ref)
   }
 

@@ -3,9 +3,9 @@ import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, Pressable, Text } from '../kit/index.ts'
+import { Avatar } from '../people/Avatar.tsx'
 import { Highlighted } from '../people/Highlighted.tsx'
 import { useShown } from '../people/useListCursor.ts'
-import { Avatar } from './Avatar.tsx'
 import styles from './search.module.css'
 
 /** A message that a search has found. `inThread`: all of them are from the same conversation. */

@@ -1,11 +1,11 @@
 import type { Conversation, ConversationRef } from '../../chat-core/api/types.ts'
-import { isUnreadOrFlagged } from '../../chat-core/chat/flags.ts'
 import { isPortalConversation } from '../../chat-core/chat/handling.ts'
 import { hasUnreadMention } from '../../chat-core/chat/mentions.ts'
 import type { Thread } from '../../chat-core/chat/state.ts'
+import { sortConversations } from '../../chat-core/chat/titles.ts'
+import { isUnreadOrFlagged } from '../../chat-core/profile/chatFlags.ts'
 import type { RowFilter } from '../../chat-core/shell/shell.ts'
 import type { Stores } from '../stores.tsx'
-import { sortConversations } from './titles.ts'
 
 /** The rows that the conversation list shows now, in its order. The frame's shortcuts walk them. */
 export function listedConversations({ chat, chatFlags, shell }: Pick<Stores, 'chat' | 'chatFlags' | 'shell'>) {

@@ -3,8 +3,8 @@ import {
   parseMarkdownBlocks, type MarkdownBlock, type MarkdownSpan, type MarkdownTable as Table,
 } from '../../chat-core/text/markdown.ts'
 import { classes } from '../kit/index.ts'
-import { Link, LinkifiedText } from '../thread/bubble/MarkupText.tsx'
 import styles from './MarkdownView.module.css'
+import { Link, LinkifiedText } from './MarkupText.tsx'
 import { SyntaxCodeBlock } from './SyntaxCodeBlock.tsx'
 
 /** A text from the assistant, the feed or a server's screen. It may be longer with every render, as it comes. */

@@ -5,14 +5,14 @@ import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profil
 import {
   contactLinks, contactRoleLine, contactShareText, presenceText, type ContactLink,
 } from '../../chat-core/profile/contact.ts'
-import { pickFile } from '../composer/pickFiles.ts'
-import { Avatar } from '../conversations/Avatar.tsx'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { Icon, type IconName } from '../icons/index.ts'
 import { ErrorLine, IconButton, Pressable, PillButton, Sheet, Text } from '../kit/index.ts'
-import type { OverlayProps } from '../shell/overlays.tsx'
+import { useOpenLink } from '../openLink.ts'
+import { pickFile } from '../pickFiles.ts'
 import { useChat, useStores } from '../stores.tsx'
-import { useOpenLink } from '../thread/openLink.ts'
+import { Avatar } from './Avatar.tsx'
 import styles from './ContactCard.module.css'
 import { ProfileEditor } from './ProfileEditor.tsx'
 import { useContact } from './useContact.ts'

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
+import { makeRef } from '../../chat-core/api/refs.ts'
 import {
   companyExistsConflict, createWorkspaceCompany, formatOrgNumber, isOrgNumber, lookupOrganisation, orgNumberDigits,
   workspaceCreateErrorText, type OrganisationLookup,
 } from '../../chat-core/api/workspace.ts'
-import { makeRef } from '../../chat-core/api/refs.ts'
-import { sameAccount } from '../../chat-core/chat/world.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { DialogBody } from './DialogBody.tsx'

@@ -4,9 +4,9 @@ import { makeRef } from '../../chat-core/api/refs.ts'
 import {
   appDownloadLink, appInviteText, parseGroupInviteLink, previewOrJoinInvite, type GroupInvite, type InvitePreview,
 } from '../../chat-core/invitations/groupInvite.ts'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
-import type { OverlayProps } from '../shell/overlays.tsx'
 import { useStores } from '../stores.tsx'
 import { DialogBody } from './DialogBody.tsx'
 import styles from './dialogs.module.css'

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
-import { sameAccount } from '../../chat-core/chat/world.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { buildGroupInviteLink, conversationInvite, type InviteStatus } from '../../chat-core/invitations/groupInvite.ts'
 import { useHost } from '../host.tsx'
 import { ErrorLine, SheetItem, Text } from '../kit/index.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { getContact } from '../../chat-core/api/teamChat.ts'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
-import { sameAccount } from '../../chat-core/chat/world.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { useStores } from '../stores.tsx'
 
 /** Fetches somebody's card. `failure` tells why there is none. */

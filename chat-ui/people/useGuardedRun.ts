@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { sameAccount } from '../../chat-core/chat/world.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { useStores } from '../stores.tsx'
 
 export type GuardedRun = {

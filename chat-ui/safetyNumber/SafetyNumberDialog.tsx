@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState, type ComponentType } from 'react'
 import { useStore } from 'zustand'
 import { safetyNumberMatches, safetyNumberScanText, type SafetyNumber } from '../../chat-core/secure/safetyNumber.ts'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useHost } from '../host.tsx'
 import { PillButton, Sheet, Text, TextField } from '../kit/index.ts'
-import type { OverlayProps } from '../shell/overlays.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './SafetyNumberDialog.module.css'
 

@@ -7,9 +7,9 @@ import {
   type Delivery, type NotificationChoices, type NotificationPrefs, type NotificationSound, type NotificationType,
 } from '../../chat-core/notifications/preferences.ts'
 import { sendTestPush } from '../../chat-core/notifications/push.ts'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { ErrorLine, PrimaryPillButton, RadioGroup, Sheet, Text } from '../kit/index.ts'
-import type { OverlayProps } from '../shell/overlays.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import {
   choicesAt, currentMuteChoice, deliveryModes, muteChoices, muteStateText, muteUntilFor, notificationCategoryLabels,

@@ -1,7 +1,8 @@
 import { useRef, useState, type ComponentType } from 'react'
-import { accountId } from '../../common/account.ts'
 import type { SettingsSection } from '../../chat-core/shell/settingsLink.ts'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { accountId } from '../../common/account.ts'
 import { useHost } from '../host.tsx'
 import { Icon } from '../icons/index.ts'
 import {
@@ -9,7 +10,6 @@ import {
 } from '../kit/index.ts'
 import { MyAvatar } from '../shell/AccountButton.tsx'
 import { ShortcutsTable } from '../shell/KeyboardShortcuts.tsx'
-import type { OverlayProps } from '../shell/overlays.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import { AboutPanel } from './AboutPanel.tsx'
 import { AccountSettings, ProfileSettings } from './AccountSettings.tsx'

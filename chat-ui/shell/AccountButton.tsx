@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import { avatarFor } from '../../chat-core/profile/avatar.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
-import { Avatar } from '../conversations/Avatar.tsx'
 import { Pressable } from '../kit/index.ts'
+import { Avatar } from '../people/Avatar.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountMenu.module.css'
 

@@ -1,13 +1,12 @@
 import { useEffect } from 'react'
+import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
-import type { Overlay } from '../../chat-core/shell/shell.ts'
-import { Avatar } from '../conversations/Avatar.tsx'
 import { Icon } from '../icons/index.ts'
 import { classes, MenuEntry, Pressable, Sheet, SheetItem, Text } from '../kit/index.ts'
+import { Avatar } from '../people/Avatar.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountMenu.module.css'
 import { environmentName } from './EnvironmentBadge.tsx'
-import type { OverlayProps } from './overlays.tsx'
 
 export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
   const { chat, shell } = useStores()

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { DIRECT } from '../../chat-core/chat/rows.ts'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { filterCompanies } from '../../chat-core/text/companies.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './CompanyPicker.module.css'
-import type { OverlayProps } from './overlays.tsx'
 import { hasOverlay } from './unbuilt.ts'
 
 /** `count`: its conversations, where they matter. */

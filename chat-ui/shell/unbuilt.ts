@@ -3,7 +3,7 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
 
 /**
  * What nobody has built yet. Nothing in the app leads there. Taking a name out makes the compiler ask for its screen in
- * `sections.tsx` or `overlays.tsx`. `screen` stands for all screens that the server describes.
+ * `app/sections.tsx` or `app/overlays.tsx`. `screen` stands for all screens that the server describes.
  */
 export const unbuiltSections = [
   'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'marivent', 'drive', 'artifacts', 'documents', 'vouchers', 'pay',

@@ -1,19 +1,19 @@
 import type { Conversation } from '../../chat-core/api/types.ts'
 import { handlingLabel, isPortalConversation } from '../../chat-core/chat/handling.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
+import { otherParticipant } from '../../chat-core/chat/titles.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import { guestBadge } from '../../chat-core/text/guests.ts'
 import { displayNameFromEmail, typingLine } from '../../chat-core/text/names.ts'
-import { ConversationAvatar } from '../conversations/ConversationRow.tsx'
-import { otherParticipant } from '../conversations/titles.ts'
 import { Icon } from '../icons/index.ts'
 import { IconButton, PillButton, Pressable, PrimaryPillButton, splitWidth, Text, useWindowSize } from '../kit/index.ts'
+import { ConversationAvatar } from '../people/ConversationAvatar.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './ConversationHeader.module.css'
 
 /** Who the open conversation is with, what goes on there, and the way to everything else about it. */
 export function ConversationHeader({ onBack }: { onBack?: () => void }) {
-  const { conversationActions, overlays, shell } = useStores()
+  const { conversationActions, shell, threadOverlays } = useStores()
   const { width } = useWindowSize()
   const me = useChat(state => state.me)
   const conversation = useChat(state => findRow(state.conversations, state.activeId))
@@ -63,7 +63,7 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
         icon="search"
         label="Søk i samtalen"
         size={40}
-        onPress={() => overlays.getState().show({ kind: 'search' })}
+        onPress={() => threadOverlays.getState().show({ kind: 'search' })}
       />
       {width >= splitWidth && (
         <IconButton

@@ -13,11 +13,11 @@ import { Spinner, VirtualList, type ListView, type VirtualListHandle } from '../
 import { useChat, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import { MessageRow } from './bubble/MessageRow.tsx'
+import { PendingUploadBubble } from './bubble/PendingUploadBubble.tsx'
 import { createListView, DayLabel, ToEndButton } from './listView.tsx'
 import styles from './MessageList.module.css'
 import { createRowModel, messageKey, type MessageListRow } from './messageRows.ts'
 import { renderProbe } from './renderProbe.ts'
-import { PendingUploadBubble } from './uploads/PendingUploadBubble.tsx'
 
 /** The messages of one conversation. Give it another key for another conversation. */
 export const MessageList = memo(function MessageList({ conversation }: { conversation: ConversationRef }) {
@@ -164,13 +164,13 @@ function useJumps(
   rows: readonly MessageListRow[],
   conversation: ConversationRef,
 ): void {
-  const { composer, overlays } = useStores()
+  const { composer, threadOverlays } = useStores()
   const jump = useStore(composer, state => (state.jump?.conversationId === conversation ? state.jump : null))
   useEffect(() => {
     if (!jump || !list.current?.scrollToRow(messageKey(jump.messageSeq), { smooth: true })) return
     composer.getState().clearJump()
-    overlays.getState().highlight(jump.messageSeq, highlightMs)
-  }, [composer, overlays, list, rows, jump])
+    threadOverlays.getState().highlight(jump.messageSeq, highlightMs)
+  }, [composer, threadOverlays, list, rows, jump])
 }
 
 /** Arrows go from message to message, so that each can be reached and answered without a mouse. */

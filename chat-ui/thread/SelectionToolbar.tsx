@@ -7,12 +7,12 @@ import styles from './SelectionToolbar.module.css'
 
 /** Stands in the place of the conversation's header while messages are chosen. */
 export function SelectionToolbar() {
-  const { overlays } = useStores()
+  const { threadOverlays } = useStores()
   const { copyText } = useHost()
-  const selected = useStore(overlays, state => state.selected)
+  const selected = useStore(threadOverlays, state => state.selected)
   const thread = useChat(state => state.thread)
   const me = useChat(state => state.me)
-  const { clearSelection, show } = overlays.getState()
+  const { clearSelection, show } = threadOverlays.getState()
   const messages = (thread?.messages ?? []).filter(({ message_seq: seq }) => selected.includes(seq))
   const areMine = messages.length === selected.length
     && messages.every(({ deleted, sender_email: sender }) => sender === me && !deleted)

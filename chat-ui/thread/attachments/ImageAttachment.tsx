@@ -11,7 +11,7 @@ import { useAttachmentUrl } from './useAttachmentUrl.ts'
 import { useSaveAttachment } from './useSaveAttachment.ts'
 
 export function ImageAttachment({ place, attachment }: AttachmentProps) {
-  const { mediaPrefs, overlays } = useStores()
+  const { mediaPrefs, threadOverlays } = useStores()
   const loadsAlone = useStore(mediaPrefs, state => state.autoImages)
   const [isAsked, setIsAsked] = useState(false)
   const isWanted = loadsAlone || isAsked
@@ -26,7 +26,7 @@ export function ImageAttachment({ place, attachment }: AttachmentProps) {
         style={mediaBox(attachment)}
         aria-label={attachment.name || 'Bilde'}
         hint={isWanted ? 'Åpne bildet' : 'Hent bildet'}
-        onPress={() => (isWanted ? overlays.getState().show({ kind: 'image', image: place }) : setIsAsked(true))}
+        onPress={() => (isWanted ? threadOverlays.getState().show({ kind: 'image', image: place }) : setIsAsked(true))}
       >
         {!isWanted && `Trykk for å hente bildet${about}`}
         {isWanted && failed && 'Kunne ikke hente bildet'}

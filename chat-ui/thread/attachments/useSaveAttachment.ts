@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useHost } from '../../host.tsx'
+import { useOpenLink } from '../../openLink.ts'
 import { useStores } from '../../stores.tsx'
-import { useOpenLink } from '../openLink.ts'
 import type { AttachmentPlace } from './useAttachmentUrl.ts'
 
 /** Saves an attachment, or opens it where nothing can be saved. Asks for its address at the press: older ones run out. */

@@ -1,6 +1,6 @@
 import type { LinkPreview } from '../../../chat-core/api/types.ts'
 import { Pressable, Text } from '../../kit/index.ts'
-import { useOpenLink } from '../openLink.ts'
+import { useOpenLink } from '../../openLink.ts'
 import styles from './LinkPreviewBox.module.css'
 
 export function LinkPreviewBox({ preview }: { preview: LinkPreview }) {

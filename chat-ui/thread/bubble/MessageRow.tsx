@@ -2,11 +2,11 @@ import { memo, useState, type SyntheticEvent } from 'react'
 import { useStore } from 'zustand'
 import type { Message } from '../../../chat-core/api/types.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
-import { Avatar } from '../../conversations/Avatar.tsx'
 import { classes, IconButton, Pressable, rightClickProps } from '../../kit/index.ts'
+import { Avatar } from '../../people/Avatar.tsx'
+import { nameOf, usePeople } from '../../people/names.ts'
 import { useStores } from '../../stores.tsx'
 import type { MessageRow as Row } from '../messageRows.ts'
-import { nameOf, usePeople } from '../people.ts'
 import { MessageBubble } from './MessageBubble.tsx'
 import styles from './MessageRow.module.css'
 import { rowClasses } from './shape.ts'
@@ -15,13 +15,13 @@ type MessageRowProps = { item: Row; isGroup: boolean }
 
 /** A message with what stands around it: who wrote it, and what the pointer or the keyboard can do with it. */
 export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRowProps) {
-  const { overlays } = useStores()
+  const { threadOverlays } = useStores()
   const { row, mine, trailing } = item
   const message = isPendingRow(row) ? null : row
   const seq = message?.message_seq ?? 0
-  const isChoosing = useStore(overlays, state => state.selected.length > 0) && message !== null
-  const isChosen = useStore(overlays, state => state.selected.includes(seq))
-  const isHighlighted = useStore(overlays, state => state.highlighted === seq)
+  const isChoosing = useStore(threadOverlays, state => state.selected.length > 0) && message !== null
+  const isChosen = useStore(threadOverlays, state => state.selected.includes(seq))
+  const isHighlighted = useStore(threadOverlays, state => state.highlighted === seq)
   const [isHovered, setIsHovered] = useState(false)
   const [isFocused, setIsFocused] = useState(false)
 
@@ -31,7 +31,7 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
     onClickCapture(event: SyntheticEvent) {
       event.preventDefault()
       event.stopPropagation()
-      overlays.getState().toggleSelected(seq)
+      threadOverlays.getState().toggleSelected(seq)
     },
   }
   const contentId = `message-${seq}`
@@ -48,7 +48,8 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
         // On the way to the buttons beside the message, they have to stay.
         if (!currentTarget.contains(relatedTarget)) setIsFocused(false)
       }}
-      {...(message && !isChoosing && rightClickProps(at => overlays.getState().show({ kind: 'menu', message, at })))}
+      {...(message && !isChoosing && rightClickProps(at =>
+        threadOverlays.getState().show({ kind: 'menu', message, at })))}
       {...choosing}
     >
       {isChoosing && (
@@ -79,7 +80,7 @@ function Face({ email, isShown }: { email: string; isShown: boolean }) {
 }
 
 function MessageHoverBar({ message }: { message: Message }) {
-  const { chat, overlays, reactions } = useStores()
+  const { chat, reactions, threadOverlays } = useStores()
   return (
     <div className={styles.bar} role="toolbar" aria-label="Meldingen">
       <Pressable
@@ -94,7 +95,7 @@ function MessageHoverBar({ message }: { message: Message }) {
         icon="more"
         label="Flere valg for meldingen"
         size={30}
-        onPress={({ anchor }) => overlays.getState().show({ kind: 'menu', message, at: anchor })}
+        onPress={({ anchor }) => threadOverlays.getState().show({ kind: 'menu', message, at: anchor })}
       />
     </div>
   )

@@ -13,7 +13,7 @@ const SCORES = [
 
 /** Says whether the assistant answered a customer well. */
 export function RatingChips({ message }: { message: Message }) {
-  const { overlays, reactions } = useStores()
+  const { reactions, threadOverlays } = useStores()
   const me = useChat(state => state.me)
   const isWithCustomer = useChat(state => findRow(state.conversations, state.activeId)?.kind === 'portal')
   if (!isWithCustomer || message.deleted || !isAssistantMessage(message)) return null
@@ -21,7 +21,7 @@ export function RatingChips({ message }: { message: Message }) {
   const rate = (score: 1 | -1) => {
     if (mine?.score === score) void reactions.rateAssistantReply(message.message_seq, null)
     else if (score === 1) void reactions.rateAssistantReply(message.message_seq, score)
-    else overlays.getState().show({ kind: 'feedback', message })
+    else threadOverlays.getState().show({ kind: 'feedback', message })
   }
   return (
     <div className={styles.chips}>

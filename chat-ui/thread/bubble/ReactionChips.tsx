@@ -5,11 +5,11 @@ import { useChat, useStores } from '../../stores.tsx'
 import styles from './ReactionChips.module.css'
 
 export function ReactionChips({ message }: { message: Message }) {
-  const { overlays, reactions } = useStores()
+  const { reactions, threadOverlays } = useStores()
   const me = useChat(state => state.me)
   const given = (message.reactions ?? []).filter(({ count }) => count)
   if (given.length === 0) return null
-  const showWho = () => overlays.getState().show({ kind: 'reactions', message })
+  const showWho = () => threadOverlays.getState().show({ kind: 'reactions', message })
   return (
     <div className={styles.chips}>
       {given.map(({ emoji, count }) => {

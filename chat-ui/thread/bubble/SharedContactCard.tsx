@@ -1,8 +1,8 @@
-import { phoneCallLink, type SharedContact } from '../../../chat-core/sharing/contactCard.ts'
+import { phoneCallLink, type SharedContact } from '../../../chat-core/text/contactCard.ts'
 import { Icon, type IconName } from '../../icons/index.ts'
 import { classes, Pressable, Text } from '../../kit/index.ts'
+import { useOpenLink } from '../../openLink.ts'
 import { useStores } from '../../stores.tsx'
-import { useOpenLink } from '../openLink.ts'
 import styles from './shared.module.css'
 
 export function SharedContactCard({ contact, mine }: { contact: SharedContact; mine: boolean }) {

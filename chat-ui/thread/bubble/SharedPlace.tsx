@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { Message } from '../../../chat-core/api/types.ts'
-import { isLiveNow, liveLocationStatus, parseLiveLocation, stopLiveShare } from '../../../chat-core/sharing/liveLocation.ts'
-import { mapSearchLink, type Place } from '../../../chat-core/sharing/place.ts'
+import { isLiveNow, liveLocationStatus, parseLiveLocation, stopLiveShare } from '../../../chat-core/chat/liveLocation.ts'
+import { mapSearchLink, type Place } from '../../../chat-core/text/place.ts'
 import { Icon } from '../../icons/index.ts'
 import { classes, PillButton, Pressable, Text } from '../../kit/index.ts'
+import { useOpenLink } from '../../openLink.ts'
 import { useStores } from '../../stores.tsx'
-import { useOpenLink } from '../openLink.ts'
 import styles from './shared.module.css'
 
 /** A place on the map: where somebody was, or where they are right now. */

@@ -1,15 +1,15 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent, type WheelEvent } from 'react'
 import type { Message, MessageAttachment } from '../../../chat-core/api/types.ts'
 import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
+import type { ImageTarget } from '../../../chat-core/shell/threadOverlays.ts'
 import { daySeparatorLabel, formatClock } from '../../../chat-core/text/dates.ts'
 import { useHost } from '../../host.tsx'
 import { IconButton, Spinner, Text, useKeys } from '../../kit/index.ts'
+import { useOpenLink } from '../../openLink.ts'
+import { nameOf, usePeople } from '../../people/names.ts'
 import { useChat, useStores } from '../../stores.tsx'
 import { useAttachmentUrl } from '../attachments/useAttachmentUrl.ts'
-import { useOpenLink } from '../openLink.ts'
-import { nameOf, usePeople } from '../people.ts'
 import styles from './ImageViewer.module.css'
-import type { ImageTarget } from './overlayStore.ts'
 import { fitted, moveBy, zoomAt } from './zoom.ts'
 
 type ImageItem = { message: Message; attachment: MessageAttachment }

@@ -8,10 +8,10 @@ import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts
 import { canExportMessage, isSecureConversation } from '../../../chat-core/secure/conversations.ts'
 import { plainTextOfMarkup } from '../../../chat-core/text/markup.ts'
 import { messageKey } from '../../../chat-core/translation/translations.ts'
+import { QuickReactions } from '../../emoji/QuickReactions.tsx'
 import { useHost } from '../../host.tsx'
 import { Sheet, SheetItem, type Point } from '../../kit/index.ts'
 import { useChat, useStores } from '../../stores.tsx'
-import { QuickReactions } from '../emoji/QuickReactions.tsx'
 import { useCurrent } from './useCurrent.ts'
 
 type MessageMenuProps = { message: Message; at: Point | null; conversation: Conversation }
@@ -19,9 +19,9 @@ type MessageMenuProps = { message: Message; at: Point | null; conversation: Conv
 /** What a person can do with one message. */
 export function MessageMenu({ message: opened, at, conversation }: MessageMenuProps) {
   const message = useCurrent(opened)
-  const { reactions, overlays } = useStores()
+  const { reactions, threadOverlays } = useStores()
   const me = useChat(state => state.me)
-  const { close, show } = overlays.getState()
+  const { close, show } = threadOverlays.getState()
   const isMine = message.sender_email === me
   const [above, below] = useEntries(message, conversation)
   const draw = ({ onPress, ...entry }: Entry) => (
@@ -59,7 +59,7 @@ type Entry = ComponentProps<typeof SheetItem>
 
 /** The entries above and below the quick reactions; what can't be done with this message is left out. */
 function useEntries(message: Message, conversation: Conversation): [above: Entry[], below: Entry[]] {
-  const { attachmentLinks, chat, composer, messageActions, overlays, savedMessages, translations } = useStores()
+  const { attachmentLinks, chat, composer, messageActions, savedMessages, threadOverlays, translations } = useStores()
   const host = useHost()
   const me = useChat(state => state.me)
   const session = useChat(state => state.session)
@@ -71,7 +71,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   const seq = message.message_seq
   const isTranslated = useStore(translations, state => state.onDemand[messageKey(ref, seq)] !== undefined)
 
-  const { show, toggleSelected } = overlays.getState()
+  const { show, toggleSelected } = threadOverlays.getState()
   const { copyText, copyImage, saveImage } = host
   const isMine = message.sender_email === me
   const isLive = !message.deleted

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { Message } from '../../../chat-core/api/types.ts'
 import { reactionMembers } from '../../../chat-core/chat/reactions.ts'
-import { Avatar } from '../../conversations/Avatar.tsx'
 import { EmptyText, Pressable, ScrollArea, Sheet, TabStrip, Text } from '../../kit/index.ts'
+import { Avatar } from '../../people/Avatar.tsx'
+import { nameOf, usePeople } from '../../people/names.ts'
 import { useChat, useStores } from '../../stores.tsx'
-import { nameOf, usePeople } from '../people.ts'
 import styles from './sheets.module.css'
 import { useCurrent } from './useCurrent.ts'
 

@@ -1,8 +1,8 @@
 import type { Conversation, Message, Participant } from '../../../chat-core/api/types.ts'
 import { formatListTime } from '../../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
-import { Avatar } from '../../conversations/Avatar.tsx'
 import { classes, EmptyText, ScrollArea, SectionLabel, Sheet, Text } from '../../kit/index.ts'
+import { Avatar } from '../../people/Avatar.tsx'
 import { useChat } from '../../stores.tsx'
 import styles from './sheets.module.css'
 

@@ -1,27 +1,27 @@
 import { useStore } from 'zustand'
-import { findMessage } from '../../../chat-core/chat/merging.ts'
-import { findRow } from '../../../chat-core/chat/rows.ts'
-import { AttachMenu } from '../../composer/AttachMenu.tsx'
-import { LocationMenu } from '../../composer/LocationMenu.tsx'
-import { ForwardPicker } from '../../conversations/ForwardPicker.tsx'
-import { ThreadSearch } from '../../conversations/ThreadSearch.tsx'
-import { ConfirmDialog, useKeys } from '../../kit/index.ts'
-import { ContactPicker } from '../../people/ContactPicker.tsx'
-import { useChat, useStores } from '../../stores.tsx'
+import { findMessage } from '../../chat-core/chat/merging.ts'
+import { findRow } from '../../chat-core/chat/rows.ts'
+import { AttachMenu } from '../composer/AttachMenu.tsx'
+import { LocationMenu } from '../composer/LocationMenu.tsx'
+import { ForwardPicker } from '../conversations/ForwardPicker.tsx'
+import { ThreadSearch } from '../conversations/ThreadSearch.tsx'
 import { EmojiPicker } from '../emoji/EmojiPicker.tsx'
-import { AnswerFeedbackSheet } from './AnswerFeedbackSheet.tsx'
-import { ImageViewer } from './ImageViewer.tsx'
-import { MessageMenu } from './MessageMenu.tsx'
-import { ReactionsSheet } from './ReactionsSheet.tsx'
-import { SeenBySheet } from './SeenBySheet.tsx'
+import { ConfirmDialog, useKeys } from '../kit/index.ts'
+import { ContactPicker } from '../people/ContactPicker.tsx'
+import { useChat, useStores } from '../stores.tsx'
+import { AnswerFeedbackSheet } from '../thread/overlays/AnswerFeedbackSheet.tsx'
+import { ImageViewer } from '../thread/overlays/ImageViewer.tsx'
+import { MessageMenu } from '../thread/overlays/MessageMenu.tsx'
+import { ReactionsSheet } from '../thread/overlays/ReactionsSheet.tsx'
+import { SeenBySheet } from '../thread/overlays/SeenBySheet.tsx'
 
 /** Draws what `ThreadOverlayStore` says is open over the conversation. */
 export function ThreadOverlays() {
-  const { chat, messageActions, overlays, reactions } = useStores()
-  const overlay = useStore(overlays, state => state.overlay)
-  const isChoosing = useStore(overlays, state => state.selected.length > 0)
+  const { chat, messageActions, reactions, threadOverlays } = useStores()
+  const overlay = useStore(threadOverlays, state => state.overlay)
+  const isChoosing = useStore(threadOverlays, state => state.selected.length > 0)
   const conversation = useChat(state => findRow(state.conversations, state.activeId))
-  const { clearSelection, close } = overlays.getState()
+  const { clearSelection, close } = threadOverlays.getState()
   useKeys({ Escape: clearSelection }, { active: isChoosing })
   if (!overlay || !conversation) return null
   switch (overlay.kind) {

@@ -1,5 +1,5 @@
-import { pickedFile } from '../../chat-core/attachments/transfer.ts'
-import type { PickedFile } from '../../chat-core/api/types.ts'
+import type { PickedFile } from '../chat-core/api/types.ts'
+import { pickedFile } from '../chat-core/attachments/transfer.ts'
 
 /** Lets the person choose files of the machine, `accept` as for a file input. Answers none when they changed their mind. */
 export const pickFiles = (accept = '') => pick({ accept, multiple: true })

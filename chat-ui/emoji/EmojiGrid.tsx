@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { classes, Pressable } from '../../kit/index.ts'
+import { classes, Pressable } from '../kit/index.ts'
 import styles from './emoji.module.css'
 import { recentEmoji, rememberEmoji, type EmojiCategory } from './emoji.ts'
 

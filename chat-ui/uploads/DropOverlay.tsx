@@ -1,6 +1,6 @@
 import { useStore } from 'zustand'
-import { Icon } from '../../icons/index.ts'
-import { useStores } from '../../stores.tsx'
+import { Icon } from '../icons/index.ts'
+import { useStores } from '../stores.tsx'
 import styles from './DropOverlay.module.css'
 
 /** Lies over the conversation while files are dragged over the window. */

@@ -2,7 +2,7 @@ import type { AttachmentItem } from '../../../chat-core/attachments/queue.ts'
 import { Icon } from '../../icons/index.ts'
 import { Pressable, Spinner } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
-import styles from './uploads.module.css'
+import styles from './PendingUploadBubble.module.css'
 
 /** The round button on a file that is on its way: it ends the sending, tries again, or takes the file away. */
 export function UploadControl({ item, size }: { item: AttachmentItem; size: number }) {

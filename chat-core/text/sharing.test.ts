@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { formatContactMessage, locationOrContactPreview, parseContactMessage, phoneCallLink } from './contactCard.ts'
-import { liveLocationStatus, parseLiveLocation } from './liveLocation.ts'
 import { formatLocationMessage, parseLocationMessage } from './place.ts'
 
 test('a place travels as a text and comes back', () => {
@@ -30,15 +29,4 @@ test('only a number that can be dialled gets a link', () => {
   expect([phoneCallLink('+47 (911) 22-333'), phoneCallLink('911 22 333'), phoneCallLink('1881')])
     .toEqual(['tel:+4791122333', 'tel:91122333', ''])
   expect(parseContactMessage('👤 Lunsj?\nKl. 11')).toBeNull()
-})
-
-test('a live position tells how old it is and how long it goes on', () => {
-  const now = Date.parse('2026-03-01T12:00:00Z')
-  const at = (minutes: number) => new Date(now + minutes * 60_000).toISOString()
-  const share = { latitude: 60, longitude: 5, sharer_email: 'Kari@x.no', live: true, updated_at: at(-90), expires_at: at(30) }
-  const location = parseLiveLocation({ live_location: share })!
-  expect(location.sharer_email).toBe('kari@x.no')
-  expect(liveLocationStatus(location, now)).toBe('Sanntid · oppdatert for 1 t siden · 30 min igjen')
-  expect(liveLocationStatus({ ...location, expires_at: at(-1) }, now)).toBe('Sanntidsdeling avsluttet')
-  expect(parseLiveLocation({ live_location: { ...share, latitude: undefined } })).toBeNull()
 })

@@ -1,5 +1,5 @@
 import { use } from 'react'
-import { classes, compactSheetContext, MenuEntry, Pressable } from '../../kit/index.ts'
+import { classes, compactSheetContext, MenuEntry, Pressable } from '../kit/index.ts'
 import styles from './emoji.module.css'
 import { quickReactionEmoji } from './emoji.ts'
 

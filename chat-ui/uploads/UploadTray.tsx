@@ -1,14 +1,14 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import type { ConversationRef } from '../../../chat-core/api/types.ts'
-import { trayAttachments, type AttachmentItem } from '../../../chat-core/attachments/queue.ts'
-import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
-import { Icon } from '../../icons/index.ts'
-import { classes, IconButton, Text } from '../../kit/index.ts'
-import { useStores } from '../../stores.tsx'
-import styles from './UploadTray.module.css'
+import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { trayAttachments, type AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
+import { Icon } from '../icons/index.ts'
+import { classes, IconButton, Text } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
 import { percentOf, stagedText, uploadStatusLabel } from './uploadTexts.ts'
+import styles from './UploadTray.module.css'
 
 /** The files that will go with the next message, and those that can't. Stands above the field of the composer. */
 export function UploadTray({ conversation }: { conversation: ConversationRef }) {

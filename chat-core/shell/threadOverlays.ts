@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import type { ConversationRef, Message } from '../../../chat-core/api/types.ts'
-import type { ChatStore } from '../../../chat-core/chat/state.ts'
-import type { Point } from '../../kit/index.ts'
+import type { ConversationRef, Message } from '../api/types.ts'
+import type { ChatStore } from '../chat/state.ts'
+import type { Point } from './shell.ts'
 
 /** What lies over the open conversation. `ThreadOverlays` draws each kind. */
 export type ThreadOverlay =

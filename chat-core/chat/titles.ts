@@ -1,5 +1,5 @@
-import type { Conversation, Participant } from '../../chat-core/api/types.ts'
-import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import type { Conversation, Participant } from '../api/types.ts'
+import { displayNameFromEmail } from '../text/names.ts'
 
 export function otherParticipant(conversation: Conversation, me: string): Participant | undefined {
   return conversation.participants?.find(member => member.member_email !== me)

@@ -1,8 +1,8 @@
 /** Positions that somebody shares for a while from another device. This client shows them and can end its own. */
 import { parseRef } from '../api/refs.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
-import type { ChatStore } from '../chat/state.ts'
-import { sameAccount } from '../chat/world.ts'
+import { sameAccount } from './accountChange.ts'
+import type { ChatStore } from './state.ts'
 
 export type LiveLocation = {
   sharer_email: string

@@ -1,5 +1,5 @@
-import type { AttachmentItem } from '../../../chat-core/attachments/queue.ts'
-import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
+import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 
 const FAILED = 'Kunne ikke laste opp filen'
 

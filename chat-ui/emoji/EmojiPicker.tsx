@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { EmptyText, ScrollArea, Sheet, TextField } from '../../kit/index.ts'
+import { EmptyText, ScrollArea, Sheet, TextField } from '../kit/index.ts'
 import styles from './emoji.module.css'
 import { searchEmoji } from './emoji.ts'
 import { EmojiGrid } from './EmojiGrid.tsx'

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { Overlay } from '../../chat-core/shell/shell.ts'
+import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { ConversationMenu } from '../conversations/ConversationMenu.tsx'
 import { keyLevelContext, useKeys } from '../kit/index.ts'
 import { ContactCard } from '../people/ContactCard.tsx'
@@ -12,17 +12,14 @@ import { ConversationLanguageMenu } from '../settings/ConversationLanguages.tsx'
 import { ConversationAssistantSettings } from '../settings/ConversationNuvra.tsx'
 import { NotificationSettingsDialog } from '../settings/NotificationSettings.tsx'
 import { SettingsScreen } from '../settings/SettingsScreen.tsx'
+import { AccountMenu } from '../shell/AccountMenu.tsx'
+import { CompanyPicker } from '../shell/CompanyPicker.tsx'
+import { ShortcutsHelpDialog } from '../shell/KeyboardShortcuts.tsx'
+import { hasOverlay, type UnbuiltOverlay } from '../shell/unbuilt.ts'
 import { useShell, useStores } from '../stores.tsx'
-import { AccountMenu } from './AccountMenu.tsx'
-import { CompanyPicker } from './CompanyPicker.tsx'
 import { Drawer } from './Drawer.tsx'
-import { ShortcutsHelpDialog } from './KeyboardShortcuts.tsx'
-import { hasOverlay, type UnbuiltOverlay } from './unbuilt.ts'
 
 type Kind = Overlay['kind']
-
-/** The props of the component that draws an overlay: what it was shown with, and how it goes away. */
-export type OverlayProps<K extends Kind> = Omit<Extract<Overlay, { kind: K }>, 'kind'> & { onClose: () => void }
 
 const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<K>> } = {
   accountMenu: AccountMenu,

@@ -1,8 +1,8 @@
 import { useCallback } from 'react'
-import { LINK_SCHEME } from '../../common/settings.ts'
-import { openExternalLink } from '../../chat-core/notices/externalLink.ts'
-import { useHost, type Host } from '../host.tsx'
-import { useStores, type Stores } from '../stores.tsx'
+import { openExternalLink } from '../chat-core/notices/externalLink.ts'
+import { LINK_SCHEME } from '../common/settings.ts'
+import { useHost, type Host } from './host.tsx'
+import { useStores, type Stores } from './stores.tsx'
 
 /** `key` and `failed` belong to the notice that tells of a failure. */
 export type OpenLinkOptions = { key?: string; failed?: string }

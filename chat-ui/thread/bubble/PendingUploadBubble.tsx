@@ -5,11 +5,11 @@ import { formatClock } from '../../../chat-core/text/dates.ts'
 import { Icon } from '../../icons/index.ts'
 import { classes, Pressable, Text } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
+import { pendingUploadLabel, pendingUploadStatus, uploadFailure } from '../../uploads/uploadTexts.ts'
 import { mediaBox } from '../attachments/mediaBox.ts'
-import { bubbleClasses, rowClasses } from '../bubble/shape.ts'
+import styles from './PendingUploadBubble.module.css'
+import { bubbleClasses, rowClasses } from './shape.ts'
 import { UploadControl } from './UploadControl.tsx'
-import styles from './uploads.module.css'
-import { pendingUploadLabel, pendingUploadStatus, uploadFailure } from './uploadTexts.ts'
 
 type PendingUploadBubbleProps = { id: string; leading: boolean; trailing: boolean }
 

@@ -1,8 +1,8 @@
 import { memo, useMemo, useState, type MouseEvent } from 'react'
-import { linkify } from '../../../chat-core/text/links.ts'
-import { tokenizeInlineMarkup, type InlineToken } from '../../../chat-core/text/markup.ts'
+import { linkify } from '../../chat-core/text/links.ts'
+import { tokenizeInlineMarkup, type InlineToken } from '../../chat-core/text/markup.ts'
 import { useOpenLink } from '../openLink.ts'
-import { nameOf, usePeople } from '../people.ts'
+import { nameOf, usePeople } from '../people/names.ts'
 import styles from './MarkupText.module.css'
 
 /** A message's words with their markup, for the text block around it. */

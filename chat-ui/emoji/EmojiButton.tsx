@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { classes, Pressable, useKeys } from '../../kit/index.ts'
+import { classes, Pressable, useKeys } from '../kit/index.ts'
 import styles from './emoji.module.css'
 import { emojiCategories } from './emoji.ts'
 import { EmojiGrid } from './EmojiGrid.tsx'

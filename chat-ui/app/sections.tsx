@@ -1,7 +1,7 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { SectionName } from '../../chat-core/shell/menu.ts'
+import type { UnbuiltSection } from '../shell/unbuilt.ts'
 import { useShell } from '../stores.tsx'
-import type { UnbuiltSection } from './unbuilt.ts'
 
 /** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {}

@@ -1,3 +1,9 @@
+/** Values that came from outside: what they are, and whether two say the same. */
+
+/** What should be a record may be anything, since others write it too. */
+export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 /** Whether two answers of the server say the same. */
 export function sameValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true

@@ -1,18 +1,18 @@
 import { useStore } from 'zustand'
 import { findRow } from '../../chat-core/chat/rows.ts'
+import { conversationTitle } from '../../chat-core/chat/titles.ts'
 import { ConversationComposer } from '../composer/ConversationComposer.tsx'
-import { conversationTitle } from '../conversations/titles.ts'
 import { UnreadSummaryBanner } from '../home/UnreadSummaryBanner.tsx'
 import { useKeys } from '../kit/index.ts'
+import { PeopleContext, usePeopleOf } from '../people/names.ts'
 import { useChat, useStores } from '../stores.tsx'
-import { ConversationHeader } from './ConversationHeader.tsx'
-import { MessageList } from './MessageList.tsx'
-import { ThreadOverlays } from './overlays/ThreadOverlays.tsx'
-import { PeopleContext, usePeopleOf } from './people.ts'
-import { PinnedMessageBar } from './PinnedMessageBar.tsx'
-import { SelectionToolbar } from './SelectionToolbar.tsx'
+import { ConversationHeader } from '../thread/ConversationHeader.tsx'
+import { MessageList } from '../thread/MessageList.tsx'
+import { PinnedMessageBar } from '../thread/PinnedMessageBar.tsx'
+import { SelectionToolbar } from '../thread/SelectionToolbar.tsx'
+import { DropOverlay } from '../uploads/DropOverlay.tsx'
+import { ThreadOverlays } from './ThreadOverlays.tsx'
 import styles from './ThreadScreen.module.css'
-import { DropOverlay } from './uploads/DropOverlay.tsx'
 
 /** The open conversation: who it is with, what was said, and the place to write. */
 export function ThreadScreen({ onBack }: { onBack?: () => void }) {
@@ -22,7 +22,7 @@ export function ThreadScreen({ onBack }: { onBack?: () => void }) {
 
 function Thread({ conversation, onBack }: { conversation: string; onBack?: () => void }) {
   const people = usePeopleOf(conversation)
-  const isChoosing = useStore(useStores().overlays, state => state.selected.length > 0)
+  const isChoosing = useStore(useStores().threadOverlays, state => state.selected.length > 0)
   const title = useChat(state => {
     const row = findRow(state.conversations, conversation)
     return row ? conversationTitle(row, state.me) : 'samtalen'

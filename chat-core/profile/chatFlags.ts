@@ -1,9 +1,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { Conversation, ConversationRef } from '../api/types.ts'
-import { isRecord, type Profile, type ProfileSettings } from '../profile/profile.ts'
-import { onAccountChange } from './accountChange.ts'
-import type { ChatStore } from './state.ts'
-import { sameAccount } from './world.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { isRecord } from '../values.ts'
+import type { Profile, ProfileSettings } from './profile.ts'
 
 /** What a person has marked on their conversations, apart from what the server counts. All their clients show it. */
 export type ChatFlags = { unread: readonly ConversationRef[] }

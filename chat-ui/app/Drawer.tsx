@@ -1,19 +1,19 @@
 import { useRef, type ReactNode } from 'react'
-import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useHost } from '../host.tsx'
 import { Icon } from '../icons/index.ts'
 import {
   classes, CountBadge, DrawerSectionHeader, moveFocus, Pressable, splitWidth, Text, useFocusInside, useWindowSize,
 } from '../kit/index.ts'
 import { AboutPanel } from '../settings/AboutPanel.tsx'
+import { MyAvatar } from '../shell/AccountButton.tsx'
+import { EnvironmentBadge } from '../shell/EnvironmentBadge.tsx'
+import { menuIcon, useBadges, useCompanyFolders, useNavigation } from '../shell/navigation.ts'
+import { FolderIcon } from '../shell/Rail.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
-import { MyAvatar } from './AccountButton.tsx'
 import styles from './Drawer.module.css'
-import { EnvironmentBadge } from './EnvironmentBadge.tsx'
-import { menuIcon, useBadges, useCompanyFolders, useNavigation } from './navigation.ts'
-import type { OverlayProps } from './overlays.tsx'
-import { FolderIcon } from './Rail.tsx'
 
 /** Every place of the app by its full name. In a wide window it opens beside the rail. */
 export function Drawer({ onClose }: OverlayProps<'drawer'>) {
