@@ -21,14 +21,14 @@ import { signInRoutes } from './areas/signIn.ts'
 import { streamArea } from './areas/stream.ts'
 import { errorAnswer } from './core/answers.ts'
 import { createClock } from './core/clock.ts'
-import { createCore, type App, type Area, type Core } from './core/core.ts'
+import { createCore, type App, type Areas, type Core, type Example } from './core/core.ts'
 import { openDatabase } from './core/database.ts'
 import { ConnectionCut, createFaults, type Faults } from './core/faults.ts'
 import { SESSION_COOKIE } from './core/sessions.ts'
 import { openSample, type SamplePerson } from './sample/sample.ts'
 
 /** Every feature of the workspace. A new one is a file in `areas/` and a line here. */
-const AREAS: readonly Area[] = [
+const AREAS: Areas = {
   accountArea,
   companiesArea,
   conversationsArea,
@@ -44,7 +44,7 @@ const AREAS: readonly Area[] = [
   notificationsArea,
   mailArea,
   keysArea,
-]
+}
 
 export type WorkspaceOptions = {
   /** The data folder. Without one everything lives in memory. */
@@ -52,7 +52,7 @@ export type WorkspaceOptions = {
   /** Milliseconds since the epoch; tests set their own time. */
   clock?: () => number
   /** `small` is ready at once and serves unit tests; `full` has the long thread and the long list. */
-  seed?: 'small' | 'full'
+  seed?: Example['size']
   /** Hears each text message as it is sent. */
   onSms?: (message: TextMessage) => void
 }
@@ -80,7 +80,6 @@ export function createWorkspace({ data, clock: now, seed = 'small', onSms }: Wor
   const db = openDatabase(data ? join(data, 'workspace.db') : null)
   const faults = createFaults()
   const core = createCore(db, createClock(now), faults)
-  for (const area of AREAS) if (area.tables) db.define(area.tables)
   const people = openSample(core, AREAS, seed, data)
 
   const sms: TextMessage[] = []
@@ -133,14 +132,13 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
   }
   app.use('/api/*', requireSession)
   app.use('/backend/api/*', requireSession)
-  for (const area of AREAS) area.routes(app, core)
+  for (const area of Object.values(AREAS)) area.routes(app, core)
   return app
 }
 
 /** One request, with whatever misbehaviour was ordered for it. */
 async function answer(request: Request, faults: Faults, work: () => Response | Promise<Response>): Promise<Response> {
-  const path = new URL(request.url).pathname
-  const fault = faults.take(request.method, path)
+  const fault = faults.take(request)
   if (fault?.delay) await new Promise(resolve => setTimeout(resolve, fault.delay))
   // Whoever gave up while the server was busy doesn't want it done any more.
   if (request.signal.aborted) throw new ConnectionCut()

@@ -61,6 +61,13 @@ const MANIFEST = {
       entry('drawer', 10, 'new-message', 'Ny melding', { icon: 'compose' }),
       entry('drawer', 20, 'saved', 'Lagrede meldinger'),
       entry('drawer', 30, 'invite', 'Inviter en kollega'),
+      entry('drawer', 35, 'drive', 'Filer', { requiresCapability: 'drive' }),
+      // These are kept among the files, so whoever has those has them.
+      entry('drawer', 36, 'artifacts', 'Artifacts', { icon: 'artifact', requiresCapability: 'drive' }),
+      entry('drawer', 37, 'documents', 'Dokumenter', { requiresCapability: 'documents' }),
+      entry('drawer', 37.5, 'vouchers', 'Bilag', { requiresCapability: 'vouchers' }),
+      entry('drawer', 38, 'pay', 'Pay', { requiresCapability: 'pay' }),
+      entry('drawer', 39, 'calendar', 'Kalender', { requiresCapability: 'calendar' }),
       entry('drawer', 40, 'vault', 'Team-hvelv', { requiresCapability: 'vault' }),
       entry('drawer', 50, 'notifications', 'Varsler', { icon: 'mute' }),
       entry('drawer', 60, 'add-account', 'Legg til konto'),

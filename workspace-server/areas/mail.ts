@@ -19,19 +19,20 @@ export const mailArea: Area = {
       PRIMARY KEY (owner, connection_id, thread_id)
     ) WITHOUT ROWID;`,
 
-  sample({ clock, db }) {
+  sample({ clock, db }, { email }) {
     const letters = [
       ['t1', 'Mølla på Toten', 'ordre@molla.example', 'Leveringen av rugmel kommer torsdag'],
       ['t2', 'Hotell Fjellstua', 'frokost@fjellstua.example', 'Rundstykker til 40 gjester?'],
     ] as const
-    for (const [id, name, email, subject] of letters) {
+    for (const [id, name, address, subject] of letters) {
       db.run(
         `INSERT INTO mail_threads (owner, connection_id, thread_id, last_received_at, from_name, from_email, subject)
-         SELECT email, 'primary', ?, ?, ?, ?, ? FROM people ORDER BY rowid LIMIT 1`,
+         VALUES (?, 'primary', ?, ?, ?, ?, ?)`,
+        email('Ingrid'),
         id,
         clock.iso(),
         name,
-        email,
+        address,
         subject,
       )
     }

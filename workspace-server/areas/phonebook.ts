@@ -19,13 +19,17 @@ export const phonebookArea: Area = {
     ) WITHOUT ROWID;
     CREATE INDEX IF NOT EXISTS phonebook_numbers ON phonebook (phone);`,
 
-  /** The first person has sent theirs from a phone, so that the desktop has somebody to show. */
-  sample({ clock, db }) {
-    db.run(
-      `INSERT INTO phonebook (owner, phone, client_id, generation)
-       SELECT (SELECT email FROM people ORDER BY rowid LIMIT 1), phone, 'phone:' || rowid, ? FROM people WHERE rowid IN (4, 5, 13, 14)`,
-      clock.iso(),
-    )
+  /** Ingrid has sent hers from a phone, so that the desktop has somebody to show. */
+  sample({ clock, db }, { email }) {
+    for (const name of ['Tariq', 'Silje', 'Kjell', 'Lina']) {
+      db.run(
+        `INSERT INTO phonebook (owner, phone, client_id, generation)
+         SELECT ?, phone, 'phone:' || rowid, ? FROM people WHERE email = ?`,
+        email('Ingrid'),
+        clock.iso(),
+        email(name),
+      )
+    }
   },
 
   routes(app, { clock, db, people }) {

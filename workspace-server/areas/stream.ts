@@ -84,7 +84,7 @@ export const streamArea: Area = {
         const stops = [
           events.listen(onSignal),
           people.arrive(me),
-          core.faults.watch(c.req.path, () => close(new ConnectionCut())),
+          core.faults.watch(c.req.raw, () => close(new ConnectionCut())),
         ]
         return () => stops.forEach(stop => stop())
       })

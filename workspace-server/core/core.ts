@@ -2,7 +2,7 @@ import type { Context, Hono } from 'hono'
 import { localAssistant } from './assistant.ts'
 import type { Clock } from './clock.ts'
 import { COMMAND_TABLES, createCommands } from './commands.ts'
-import { CONVERSATION_TABLES, createConversations } from './conversations.ts'
+import { CONVERSATION_TABLES, createConversations, type Conversation } from './conversations.ts'
 import type { Database } from './database.ts'
 import { createEvents, EVENT_TABLES } from './events.ts'
 import type { Faults } from './faults.ts'
@@ -10,14 +10,17 @@ import { createFiles, FILE_TABLES } from './files.ts'
 import { createMessages, MESSAGE_TABLES } from './messages.ts'
 import { createPeople, PEOPLE_TABLES } from './people.ts'
 import { createSessions, SESSION_TABLES } from './sessions.ts'
+import { defineTables } from './tables.ts'
 import { createTyping } from './typing.ts'
 
 /** What every area builds on. */
 export type Core = ReturnType<typeof createCore>
 
 export function createCore(db: Database, clock: Clock, faults: Faults) {
-  db.define(PEOPLE_TABLES + SESSION_TABLES + EVENT_TABLES + CONVERSATION_TABLES + MESSAGE_TABLES)
-  db.define(FILE_TABLES + COMMAND_TABLES)
+  defineTables(
+    db,
+    PEOPLE_TABLES + SESSION_TABLES + EVENT_TABLES + CONVERSATION_TABLES + MESSAGE_TABLES + FILE_TABLES + COMMAND_TABLES,
+  )
   const events = createEvents(db)
   const people = createPeople(db, clock)
   const conversations = createConversations(db, clock, events, people)
@@ -38,6 +41,23 @@ export type Call = Context<{ Variables: { me: string } }>
 export type Area = {
   tables?: string
   routes(app: App, core: Core): void
-  /** Example data beyond people and conversations, written at the first start. */
-  sample?(core: Core): void
+  /** Writes example data, once in each workspace. People and their conversations are there by then. */
+  sample?(core: Core, example: Example): void
+  /**
+   * The number of the example data, from 1. Raise it when `sample` writes something new: in workspaces that have the old
+   * data the area's tables are then emptied, and `sample` runs again.
+   */
+  edition?: number
+}
+
+/** By the name under which a workspace remembers what it has of each. */
+export type Areas = Readonly<Record<string, Area>>
+
+export type Example = {
+  /** `small` serves tests and has to be ready at once; `full` is what people see. */
+  size: 'small' | 'full'
+  /** The e-mail of one of the example people. */
+  email(firstName: string): string
+  /** Finds a conversation by its title. The long one, "Drift", is only there when the data is `full`. */
+  conversation(title: string): Conversation | undefined
 }

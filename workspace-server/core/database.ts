@@ -4,6 +4,8 @@ type Value = string | number | boolean | Uint8Array | null | undefined
 
 /** A thin layer over `libsql`, whose binding ends the whole process on a boolean and trips over a lone null. */
 export type Database = {
+  /** Nothing was in it when it was opened. */
+  isNew: boolean
   all<Row>(sql: string, ...values: Value[]): Row[]
   get<Row>(sql: string, ...values: Value[]): Row | undefined
   /** Answers how many rows changed. */
@@ -32,6 +34,7 @@ export function openDatabase(file: string | null): Database {
   const all = (sql: string, values: Value[]) => prepared(sql).all(values.map(plain))
 
   return {
+    isNew: all('SELECT 1 FROM sqlite_master LIMIT 1', []).length === 0,
     all: <Row>(sql: string, ...values: Value[]) => all(sql, values) as Row[],
     get: <Row>(sql: string, ...values: Value[]) => all(sql, values)[0] as Row | undefined,
     run: (sql, ...values) => prepared(sql).run(values.map(plain)).changes,

@@ -1,7 +1,9 @@
-/** A way for the workspace to misbehave on the paths that hold `path`. */
+/** A way for the workspace to misbehave on the requests that it describes. */
 export type Fault = {
   /** Part of the request's path, for example `/messages`. */
   path: string
+  /** Part of its query, for example `company=fjordfrakt`. */
+  query?: string
   /** Only requests with this method; any without it. */
   method?: string
   /** Milliseconds to wait before the request is taken up. */
@@ -33,9 +35,9 @@ export type Faults = {
   clear(): void
 
   /** The fault that meets this request, counted as used. */
-  take(method: string, path: string): Fault | null
+  take(request: Request): Fault | null
   /** Notes an open stream, so that it can be cut; answers how to forget it. */
-  watch(path: string, cut: () => void): () => void
+  watch(request: Request, cut: () => void): () => void
   swaps: readonly KeySwap[]
   logRewritten: boolean
 }
@@ -47,7 +49,7 @@ export class ConnectionCut extends Error {
 
 export function createFaults(): Faults {
   let active: { fault: Fault; left: number }[] = []
-  const streams = new Set<{ path: string; cut: () => void }>()
+  const streams = new Set<{ request: Request; cut: () => void }>()
   let swaps: KeySwap[] = []
   let logRewritten = false
 
@@ -61,7 +63,7 @@ export function createFaults(): Faults {
       active.push(entry)
       if (!fault.cut) return
       for (const stream of streams) {
-        if (entry.left <= 0 || !stream.path.includes(fault.path)) continue
+        if (entry.left <= 0 || !meets(fault, stream.request)) continue
         spend(entry)
         stream.cut()
       }
@@ -73,14 +75,14 @@ export function createFaults(): Faults {
       swaps = []
       logRewritten = false
     },
-    take(method, path) {
-      const hit = active.find(({ fault }) => path.includes(fault.path) && (!fault.method || fault.method === method))
+    take(request) {
+      const hit = active.find(({ fault }) => meets(fault, request))
       if (!hit) return null
       spend(hit)
       return hit.fault
     },
-    watch(path, cut) {
-      const stream = { path, cut }
+    watch(request, cut) {
+      const stream = { request, cut }
       streams.add(stream)
       return () => void streams.delete(stream)
     },
@@ -91,4 +93,9 @@ export function createFaults(): Faults {
       return logRewritten
     },
   }
+}
+
+function meets({ path, query = '', method }: Fault, request: Request): boolean {
+  const { pathname, search } = new URL(request.url)
+  return pathname.includes(path) && search.includes(query) && (!method || method === request.method)
 }

@@ -1,4 +1,4 @@
-import { ASSISTANT_EMAIL, MAP_SEARCH_PAGE } from '../../common/settings.ts'
+import { MAP_SEARCH_PAGE } from '../../common/settings.ts'
 
 /** Conversations written by hand: enough to show every kind, and to know what stands where in a test. */
 
@@ -216,11 +216,4 @@ export const SCRIPTS: readonly Script[] = [
   // Only devices can write in the secure ones, so they begin empty.
   { company: 'direct', kind: 'direct', secure: true, members: ['Ingrid', 'Jonas'] },
   { company: 'solbakken', kind: 'group', secure: true, title: 'Lønnssamtaler', members: ['Ingrid', 'Jonas', 'Hanne'] },
-]
-
-/** Customers write from outside, and the assistant answers them; they have no sign-in. */
-export const CUSTOMERS_WITH_NAMES = [
-  { name: 'Vilde Naustdal', email: 'vilde@kafemaken.example' },
-  { name: 'Gunnar Stranda', email: 'gunnar@fjellstua.example' },
-  { name: 'Nuvra', email: ASSISTANT_EMAIL },
 ]

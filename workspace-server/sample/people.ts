@@ -1,3 +1,5 @@
+import { ASSISTANT_EMAIL } from '../../common/settings.ts'
+
 /** The example people of two companies in the same town: a bakery, and the haulier that drives for it. */
 
 export const COMPANIES = [
@@ -42,6 +44,13 @@ export const PEOPLE: readonly Sample[] = [
   haulier('Sofie Brekke', 'Kundeservice', 'Kundeservice'),
 ]
 
+/** Customers write from outside, and the assistant answers them; they have no sign-in. */
+export const CUSTOMERS_WITH_NAMES = [
+  { name: 'Vilde Naustdal', email: 'vilde@kafemaken.example' },
+  { name: 'Gunnar Stranda', email: 'gunnar@fjellstua.example' },
+  { name: 'Nuvra', email: ASSISTANT_EMAIL },
+]
+
 /** `Bjørn Erik Sæther` writes from `bjorn.erik.saether@fjordfrakt.example`. */
 export function emailOf({ name, companies }: { name: string; companies: readonly string[] }): string {
   const plain = name
@@ -56,4 +65,13 @@ export function emailOf({ name, companies }: { name: string; companies: readonly
 /** Norwegian numbers that begin with 1 belong to nobody. */
 export function phoneOf(index: number): string {
   return `+47155501${String(index + 10)}`
+}
+
+const everybody = [...PEOPLE.map(person => ({ name: person.name, email: emailOf(person) })), ...CUSTOMERS_WITH_NAMES]
+
+/** Everybody in the examples has a first name of their own. */
+export function email(firstName: string): string {
+  const person = everybody.find(({ name }) => name.startsWith(firstName))
+  if (!person) throw new Error(`Nobody in the examples is called ${firstName}.`)
+  return person.email
 }

@@ -1,76 +1,70 @@
-import { randomUUID } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { newConversationId } from '../core/conversations.ts'
-import type { Area, Core } from '../core/core.ts'
-import type { Attachment, LiveLocation } from '../core/messages.ts'
+import type { Areas, Core, Example } from '../core/core.ts'
+import type { Conversation } from '../core/conversations.ts'
 import { newPassword, setPassword } from '../core/passwords.ts'
-import { CUSTOMERS_WITH_NAMES, SCRIPTS, type SampleAppearance, type Script } from './conversations.ts'
-import { document, photo, type SampleFile } from './files.ts'
-import { COMPANIES, emailOf, PEOPLE, phoneOf } from './people.ts'
-import { createRandom, CUSTOMERS, dailyCard, exchange, pick, recipe, type Random } from './talk.ts'
+import { defineTables, dropTables, isOutdated } from '../core/tables.ts'
+import { COMPANIES, CUSTOMERS_WITH_NAMES, email, emailOf, PEOPLE, phoneOf } from './people.ts'
+import { writeConversations } from './writeConversations.ts'
 
 /** Somebody of the example data, as `people.json` lists them. */
 export type SamplePerson = {
   name: string
   email: string
-  /** Drawn at the first start; the database keeps only a hash. */
+  /** Drawn once; the database keeps only a hash. */
   password: string
   phone: string
   /** Slugs of the companies the person works in. */
   companies: string[]
 }
 
-const EMAILS = new Map(PEOPLE.map(person => [person.name.split(' ')[0]!, emailOf(person)]))
-for (const { name, email } of CUSTOMERS_WITH_NAMES) EMAILS.set(name.split(' ')[0]!, email)
-
-/** Fills an empty workspace, and answers who can sign in with which password. */
-export function openSample(core: Core, areas: readonly Area[], size: 'small' | 'full', data?: string): SamplePerson[] {
+/** Writes the example data that the workspace lacks, and answers who can sign in with which password. */
+export function openSample(core: Core, areas: Areas, size: Example['size'], data?: string): SamplePerson[] {
   const file = data && join(data, 'people.json')
-  const seeded = core.db.get('SELECT 1 FROM people LIMIT 1')
-  const known = seeded && file ? readPeople(file) : null
-  if (known) return known
-
+  const passwords = file ? readPasswords(file) : new Map<string, string>()
   const people = PEOPLE.map((person, index) => ({
     name: person.name,
     email: emailOf(person),
-    password: newPassword(),
+    password: passwords.get(emailOf(person)) ?? newPassword(),
     phone: phoneOf(index),
     companies: person.companies,
   }))
   core.db.transaction(() => {
-    if (!seeded) {
-      addPeople(core)
-      const files = storeFiles(core)
-      for (const script of SCRIPTS) addScript(core, script, files)
-      for (const area of areas) area.sample?.(core)
-      if (size === 'full') {
-        addLongThread(core, files)
-        addManyConversations(core)
-      }
+    const isNew = !core.db.get('SELECT 1 FROM people LIMIT 1')
+    addPeople(core)
+    if (isNew) writeConversations(core, size)
+    for (const person of people) {
+      if (isNew || !passwords.has(person.email)) setPassword(core.db, person.email, person.password)
     }
-    for (const { email, password } of people) setPassword(core.db, email, password)
+    openAreas(core, areas, {
+      size,
+      email,
+      conversation: title => core.db.get<Conversation>('SELECT * FROM conversations WHERE title = ?', title),
+    })
   })
-  if (file) {
+  if (file && people.some(person => !passwords.has(person.email))) {
     writeFileSync(`${file}.new`, `${JSON.stringify(people, null, 2)}\n`, { mode: 0o600 })
     renameSync(`${file}.new`, file)
   }
   return people
 }
 
-/** Without a list that can be read, everybody gets a new password. */
-function readPeople(file: string): SamplePerson[] | null {
+/** By e-mail. Whoever isn't in the list, or has a list that can't be read, gets a new one. */
+function readPasswords(file: string): Map<string, string> {
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) as SamplePerson[]
+    const people = JSON.parse(readFileSync(file, 'utf8')) as SamplePerson[]
+    return new Map(people.map(person => [person.email, person.password]))
   } catch (error) {
-    console.error(`The list of people is made anew: ${(error as Error).message}`)
-    return null
+    const { code, message } = error as NodeJS.ErrnoException
+    if (code !== 'ENOENT') console.error(`The list of people is made anew: ${message}`)
+    return new Map()
   }
 }
 
+/** Leaves out whoever is there already. */
 function addPeople({ db, clock }: Core) {
   for (const { slug, name, company_no } of COMPANIES) {
-    db.run('INSERT INTO companies (slug, name, company_no) VALUES (?, ?, ?)', slug, name, company_no)
+    db.run('INSERT OR IGNORE INTO companies (slug, name, company_no) VALUES (?, ?, ?)', slug, name, company_no)
   }
   PEOPLE.forEach((person, index) => {
     const { name, title, department, companies } = person
@@ -79,303 +73,47 @@ function addPeople({ db, clock }: Core) {
       card: { department, location: 'Ålesund', linkedin: '', website: '' },
       settings: {},
     }
-    db.run(
-      'INSERT INTO people (email, name, phone, profile, last_seen_at) VALUES (?, ?, ?, ?, ?)',
+    const added = db.run(
+      'INSERT OR IGNORE INTO people (email, name, phone, profile, last_seen_at) VALUES (?, ?, ?, ?, ?)',
       emailOf(person),
       name,
       phoneOf(index),
       JSON.stringify(profile),
       clock.iso(clock.now() - index * 47 * 60_000),
     )
-    for (const slug of companies) db.run('INSERT INTO employees (email, company) VALUES (?, ?)', emailOf(person), slug)
+    if (!added) return
+    for (const slug of companies) {
+      db.run('INSERT OR IGNORE INTO employees (email, company) VALUES (?, ?)', emailOf(person), slug)
+    }
   })
   for (const { name, email } of CUSTOMERS_WITH_NAMES) {
-    db.run('INSERT INTO people (email, name) VALUES (?, ?)', email, name)
+    db.run('INSERT OR IGNORE INTO people (email, name) VALUES (?, ?)', email, name)
   }
 }
 
-type SampleFiles = Record<'photo' | 'rota' | 'invoice', Attachment>
+const EXAMPLE_TABLES = 'CREATE TABLE IF NOT EXISTS examples (area TEXT PRIMARY KEY, edition INTEGER NOT NULL);'
 
-function storeFiles({ files }: Core): SampleFiles {
-  const store = ({ name, contentType, bytes, width, height }: SampleFile): Attachment => ({
-    name,
-    content_type: contentType,
-    size_bytes: bytes.length,
-    width,
-    height,
-    file: files.store(bytes, name, contentType),
-  })
-  return {
-    photo: store(photo('suksessterte.png', 0.1)),
-    rota: store(
-      document('vaktliste.pdf', [
-        'Vaktliste',
-        '',
-        'Mandag: Piotr, Emil',
-        'Tirsdag: Silje, Piotr',
-        'Onsdag: Silje, Anders',
-      ]),
-    ),
-    invoice: store(
-      document('faktura-20417.pdf', ['Faktura 20417', 'Kafé Måken', '', 'Rundstykker, 120 stk.: 1 560 kr']),
-    ),
-  }
-}
-
-type Row = {
-  sender: string
-  body: string
-  at: number
-  replyTo?: number
-  edited?: boolean
-  deleted?: boolean
-  attachments?: Attachment[]
-  card?: unknown
-  liveLocation?: LiveLocation
-  reactions?: [emoji: string, email: string][]
-}
-
-type Place = {
-  company: string
-  kind: string
-  members: string[]
-  guests?: string[]
-  title?: string
-  topic?: string
-  mode?: string
-  appearance?: SampleAppearance
-  postingPolicy?: string
-  pinned?: number
-}
-
-/** Writes a whole conversation at once: posting ten thousand messages one by one would take many seconds. */
-function addConversation({ db, clock }: Core, place: Place, rows: Row[]): string {
-  const id = newConversationId()
-  db.run(
-    `INSERT INTO conversations (id, company, kind, mode, title, topic, appearance, posting_policy, created_at, last_seq,
-       pinned_seq) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    id,
-    place.company,
-    place.kind,
-    place.mode,
-    place.title,
-    place.topic,
-    place.appearance ? JSON.stringify(place.appearance) : null,
-    place.postingPolicy ?? 'open',
-    clock.iso((rows[0]?.at ?? clock.now()) - 60_000),
-    rows.length,
-    place.pinned,
+/**
+ * Makes every area's tables and writes the example data that is missing. After an update the tables of an area whose
+ * columns or examples have changed begin anew; what no example can replace keeps its rows.
+ */
+function openAreas(core: Core, areas: Areas, example: Example) {
+  const { db } = core
+  db.define(EXAMPLE_TABLES)
+  const editions = new Map(
+    db.all<{ area: string; edition: number }>('SELECT * FROM examples').map(({ area, edition }) => [area, edition]),
   )
-  const addMember = (email: string, role: string) =>
-    db.run(
-      'INSERT INTO members (conversation_id, email, role, last_read_seq, last_read_at) VALUES (?, ?, ?, ?, ?)',
-      id,
-      email,
-      role,
-      rows.length,
-      rows.length ? clock.iso(rows.at(-1)!.at) : null,
-    )
-  place.members.forEach((email, index) => addMember(email, index === 0 ? 'owner' : 'member'))
-  for (const email of place.guests ?? []) addMember(email, 'guest')
-  rows.forEach((row, index) => {
-    db.run(
-      `INSERT INTO messages (conversation_id, seq, sender, body, created_at, edited_at, deleted, client_token,
-         reply_to_seq, mentions, attachments, extras) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      id,
-      index + 1,
-      row.sender,
-      row.deleted ? '' : row.body,
-      clock.iso(row.at),
-      row.edited ? clock.iso(row.at + 40_000) : null,
-      row.deleted ?? false,
-      randomUUID(),
-      row.replyTo,
-      mentions(row.body, place.members),
-      row.attachments ? JSON.stringify(row.attachments) : null,
-      row.card || row.liveLocation ? JSON.stringify({ card: row.card, live_location: row.liveLocation }) : null,
-    )
-    for (const [emoji, email] of row.reactions ?? []) {
-      db.run(
-        'INSERT INTO reactions (conversation_id, seq, emoji, email) VALUES (?, ?, ?, ?)',
-        id,
-        index + 1,
-        emoji,
-        email,
-      )
-    }
-  })
-  return id
-}
-
-function mentions(body: string, members: string[]): string | null {
-  const found = body.includes('@') ? members.filter(email => body.includes(`@${email.split('@')[0]}`)) : []
-  return found.length ? JSON.stringify(found) : null
-}
-
-function addScript(core: Core, script: Script, files: SampleFiles) {
-  const email = (name: string) => EMAILS.get(name)!
-  const lines = script.lines ?? []
-  const times = workingTimes(core.clock.now(), lines.length, createRandom(lines.length + script.members.length))
-  const id = addConversation(
-    core,
-    {
-      ...script,
-      mode: script.secure && 'secure',
-      members: script.members.map(email),
-      guests: script.guests?.map(email),
-    },
-    lines.map((line, index) => ({
-      sender: email(line.from),
-      body: line.text,
-      at: times[index]!,
-      replyTo: line.replyTo,
-      edited: line.edited,
-      deleted: line.deleted,
-      attachments: line.files?.map(name => files[name]),
-      liveLocation: line.sharesLocation && onTheRoad(core, email(line.from)),
-      reactions: Object.entries(line.reactions ?? {}).flatMap(([emoji, names]) =>
-        names.map((name): [string, string] => [emoji, email(name)]),
-      ),
-    })),
+  const due = Object.entries(areas).filter(
+    ([name, { sample, tables = '', edition = 1 }]) =>
+      sample && (editions.get(name) !== edition || isOutdated(db, tables)),
   )
-  for (const [name, count] of Object.entries(script.unread ?? {})) {
-    core.db.run(
-      'UPDATE members SET last_read_seq = ? WHERE conversation_id = ? AND email = ?',
-      lines.length - count,
-      id,
-      email(name),
-    )
+  for (const [name, { tables = '' }] of due) {
+    if (!db.isNew) console.log(`${name} has new example data, in place of what its tables held.`)
+    dropTables(db, tables)
   }
-  for (const [name, text] of Object.entries(script.drafts ?? {})) {
-    core.db.run('UPDATE members SET draft = ? WHERE conversation_id = ? AND email = ?', text, id, email(name))
+  for (const { tables = '' } of Object.values(areas)) defineTables(db, tables)
+  for (const [name, { sample, edition = 1 }] of due) {
+    sample!(core, example)
+    db.run('INSERT OR REPLACE INTO examples (area, edition) VALUES (?, ?)', name, edition)
   }
-}
-
-/** A driver who shares the way until the evening. */
-function onTheRoad({ clock }: Core, sharer: string): LiveLocation {
-  return {
-    sharer_email: sharer,
-    latitude: 62.4722,
-    longitude: 6.1549,
-    accuracy_m: 12,
-    started_at: clock.iso(),
-    updated_at: clock.iso(),
-    expires_at: clock.iso(clock.now() + 8 * 3_600_000),
-    stopped_at: null,
-  }
-}
-
-const LONG_THREAD = 10_000
-
-function addLongThread(core: Core, files: SampleFiles) {
-  const random = createRandom(7)
-  const members = ['Jonas', 'Ingrid', 'Marte', 'Silje', 'Anders', 'Piotr', 'Åse', 'Ragnhild', 'Daniel'].map(name =>
-    EMAILS.get(name)!,
-  )
-  const pictures = [0.3, 0.5, 0.7, 0.9].map((hue, index) => {
-    const { bytes, ...rest } = photo(`kake-${index + 1}.png`, hue)
-    return { ...files.photo, name: rest.name, file: core.files.store(bytes, rest.name, rest.contentType) }
-  })
-  const rows = chatter(core.clock.now(), LONG_THREAD, members, random)
-  for (const row of rows) {
-    const kind = random()
-    if (kind < 0.04) row.attachments = [pick(random, pictures)]
-    else if (kind < 0.07) row.body = recipe(random)
-    else if (kind < 0.1) Object.assign(row, { body: 'Dagens tall er klare.', card: dailyCard(random) })
-    if (random() < 0.06) row.reactions = [[pick(random, ['👍', '😂', '❤️', '👏', '🙏']), pick(random, members)]]
-  }
-  addConversation(
-    core,
-    { company: 'solbakken', kind: 'channel', title: 'Drift', topic: 'Alt som skjer på huset', members },
-    rows,
-  )
-}
-
-const MATTERS = [
-  'levering',
-  'fakturaer',
-  'sommermeny',
-  'julebestilling',
-  'nye priser',
-  'allergener',
-  'selskap',
-  'prøvesmaking',
-  'returer',
-  'avtale',
-  'helgelevering',
-  'kaker',
-  'konfirmasjoner',
-  'frokost',
-  'emballasje',
-  'kjøretider',
-  'lunsj',
-]
-
-/** Marte follows up each customer in a group for each matter: four hundred conversations in one list. */
-function addManyConversations(core: Core) {
-  const random = createRandom(11)
-  const marte = EMAILS.get('Marte')!
-  const helpers = ['Hanne', 'Åse', 'Ragnhild', 'Daniel', 'Anders', 'Emil', 'Piotr'].map(name => EMAILS.get(name)!)
-  CUSTOMERS.forEach((customer, customerIndex) => {
-    MATTERS.forEach((matter, matterIndex) => {
-      const index = customerIndex * MATTERS.length + matterIndex
-      const members = [marte, ...new Set([pick(random, helpers), pick(random, helpers)])]
-      const end = core.clock.now() - index * 5 * 3_600_000
-      const id = addConversation(
-        core,
-        { company: 'solbakken', kind: 'group', title: `${customer}: ${matter}`, members },
-        chatter(end, 2 + Math.floor(random() * 20), members, random),
-      )
-      if (random() < 0.08) {
-        core.db.run(
-          'UPDATE members SET last_read_seq = last_read_seq - 1 WHERE conversation_id = ? AND email = ?',
-          id,
-          marte,
-        )
-      }
-    })
-  })
-}
-
-/** `count` messages of small exchanges between these people, the last one shortly before `end`. */
-function chatter(end: number, count: number, people: string[], random: Random): Row[] {
-  const times = workingTimes(end, count, random)
-  const rows: Row[] = []
-  while (rows.length < count) {
-    const first = Math.floor(random() * people.length)
-    const start = rows.length
-    for (const { speaker, text } of exchange(random)) {
-      if (rows.length === count) break
-      rows.push({
-        sender: people[(first + speaker) % people.length]!,
-        body: text,
-        at: times[rows.length]!,
-        replyTo: speaker > 0 && random() < 0.08 ? start + 1 : undefined,
-      })
-    }
-  }
-  return rows
-}
-
-const MINUTE_MS = 60_000
-
-/** Ascending times before `end`, on working days between five and four o'clock (UTC). */
-function workingTimes(end: number, count: number, random: Random): number[] {
-  const times: number[] = []
-  let at = end
-  while (times.length < count) {
-    at -= Math.ceil((random() < 0.7 ? 4 : 40) * random() * MINUTE_MS)
-    const date = new Date(at)
-    if (times.length && (date.getUTCHours() < 5 || date.getUTCHours() > 15 || date.getUTCDay() === 0)) {
-      at = Date.UTC(
-        date.getUTCFullYear(),
-        date.getUTCMonth(),
-        date.getUTCDate() - (date.getUTCHours() > 15 && date.getUTCDay() !== 0 ? 0 : 1),
-        15,
-        50,
-      )
-    }
-    times.push(at)
-  }
-  return times.reverse()
 }
