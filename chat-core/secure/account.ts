@@ -21,17 +21,24 @@ export type Account = {
   bind(client: ApiClient): ApiClient
   /** Something has changed that has to be kept, and that screens may show. */
   changed(): void
+  /** Unreadable messages may open now: soon, everybody who shows them is asked to try once more. */
+  tryAgain(): void
   /** Runs pieces of long work one after another, and lets the page breathe in between. */
   inSlices<T>(piece: () => T): Promise<T>
   /** The refreshes of people's devices that are under way. */
   readonly listings: Map<string, Promise<PeerDevice[]>>
-  /** People who had a device with wrong keys, and when their keys may be asked for again. */
-  readonly refusedUntil: Map<string, number>
+  /**
+   * People who had a device with wrong keys. Their keys are asked for again after a while, or as soon as the directory
+   * lists something else than it did.
+   */
+  readonly refusals: Map<string, { listing: string; until: number }>
   /**
    * Messages that no session opened, by the sending device. They are merged again and again, and trying them is dear;
    * before something else from the same device has opened it would end in the same way.
    */
   readonly unopened: Map<string, Set<string>>
+  /** Devices of which such a message may only have come too early, with too many missing before it. */
+  readonly ahead: Set<string>
   /** The last bound client, for what has to be asked in the background. */
   client: ApiClient | null
 }

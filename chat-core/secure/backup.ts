@@ -42,14 +42,15 @@ export async function fetchBackup(client: ApiClient, passphrase: string): Promis
 
 /**
  * The keys of a backup as this device goes on with them, and every text that either of them has.
- * The device that made the backup has used its sessions since, so here they only read: a message key must not seal
- * twice. Sending starts new sessions.
+ * The device that made the backup has used its sessions since, so here they only read. Sending starts new ones, on which
+ * the others then answer.
  */
 export function takeOver(backedUp: KeyRing, current: KeyRing): KeyRing {
-  for (const { state } of [...backedUp.sessions.values()].flat()) state.cks = null
+  for (const session of [...backedUp.sessions.values()].flat()) session.onlyReads = true
   const records = new Map(backedUp.records)
   for (const [ref, messages] of current.records) records.set(ref, new Map([...(records.get(ref) ?? []), ...messages]))
-  return { ...backedUp, identity: { ...backedUp.identity, publishedAt: null }, records }
+  const { identity } = backedUp
+  return { ...backedUp, identity: { ...identity, publishedAt: null, backedUpPrekeys: identity.nextPrekeyId }, records }
 }
 
 export async function sealBackup(

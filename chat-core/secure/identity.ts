@@ -17,6 +17,8 @@ export type DeviceIdentity = {
   /** Each serves one start and is then deleted, so that nothing kept here opens the start again. */
   oneTimePrekeys: Map<number, KeyPairText>
   nextPrekeyId: number
+  /** Prekeys below this id came with a backup. */
+  backedUpPrekeys?: number
   /** Opens this device's own entry in the envelopes that it sends. */
   localKey: string
   publishedAt: string | null

@@ -14,7 +14,7 @@ import {
 import { sessionKey, type KeyRing } from './keyRing.ts'
 import { addSession, sendingSession } from './peers.ts'
 import { openRandomNonce, sealRandomNonce } from './primitives.ts'
-import { followsChain, ratchetDecrypt, ratchetEncrypt, type RatchetHeader } from './ratchet.ts'
+import { followsChain, mayBeTooEarly, ratchetDecrypt, ratchetEncrypt, type RatchetHeader } from './ratchet.ts'
 import { answerStart, type PeerSession } from './sessionStart.ts'
 
 /** Takes a ratchet step with every device. A device without a session gets no entry. */
@@ -59,7 +59,7 @@ export function openMessage(account: Account, message: Message): Opening {
 }
 
 function openFromPeer(
-  { ring, clock, unopened }: Account,
+  { ring, clock, unopened, ahead, tryAgain }: Account,
   sender: string,
   { from: deviceId, payload }: { from: string; payload: string },
   entry: Extract<EnvelopeKey, { header: RatchetHeader }>,
@@ -77,6 +77,7 @@ function openFromPeer(
     // The peer has written on the session, so they hold it too.
     delete session.pendingX3dh
     unopened.delete(key)
+    if (ahead.delete(key)) tryAgain()
     return content
   }
 
@@ -99,5 +100,6 @@ function openFromPeer(
     }
   }
   unopened.set(key, tried.add(id))
+  if (mayBeTooEarly(header)) ahead.add(key)
   return 'unreadable'
 }

@@ -6,7 +6,7 @@ import { peerIdentityKey, startSession, type PeerSession } from './sessionStart.
 
 const MAX_SESSIONS = 3
 /** Each claim uses up one-time prekeys of its owner, so wrong keys aren't asked for again at every try. */
-const REFUSAL_MS = 3_600_000
+const REFUSAL_MS = 180_000
 
 /**
  * Asks the directory for somebody's devices, notes what has changed since the last time, and starts a session with
@@ -33,11 +33,11 @@ async function refresh(
   afterSeq: number,
 ): Promise<PeerDevice[]> {
   const { ring, stay } = account
-  const own = ring.identity.deviceId
   const listed = new Map<string, PeerDevice>()
   for (const { createdAt: _, ...device } of await stay(listDevices(client, person))) {
-    if (device.deviceId !== own) listed.set(device.deviceId, device)
+    if (device.deviceId !== ring.identity.deviceId) listed.set(device.deviceId, device)
   }
+  const devices = [...listed.values()]
   const known = ring.peers.get(person) ?? new Map<string, PeerDevice>()
   const at = new Date(account.clock.now()).toISOString()
   const event = (kind: SecurityEvent['kind'], { deviceId, deviceName }: PeerDevice): SecurityEvent => ({
@@ -49,43 +49,48 @@ async function refresh(
     at,
   })
 
-  // Somebody wrote from a device before the directory told of it, and with another key than it tells now.
-  const impostors = [...listed.values()].filter(
-    device => !known.has(device.deviceId) && dropForeignSessions(ring, person, device),
-  )
-  if (impostors.length > 0) {
-    addEvents(ring, personKey(person), impostors.map(device => event('key_changed', device)))
+  const added = devices.filter(device => !known.has(device.deviceId))
+  const changed = devices.filter(device => {
+    const before = known.get(device.deviceId)
+    // Or somebody wrote from it before the directory told of it, and with another key than it tells now.
+    return before ? before.identityKey !== device.identityKey : dropForeignSessions(ring, person, device)
+  })
+  if (changed.length > 0) {
+    // The person hears of it, once, even if no session can be started with the new key.
+    addEvents(ring, personKey(person), changed.map(device => event('key_changed', device)))
+    for (const device of changed) if (!added.includes(device)) known.set(device.deviceId, device)
     account.changed()
   }
 
-  const strangers = [...listed.values()].filter(
-    device =>
-      known.get(device.deviceId)?.identityKey !== device.identityKey ||
-      !sendingSession(ring, person, device.deviceId),
-  )
-  if (strangers.length > 0) await startSessions(account, client, person, strangers)
-
-  const news = [...listed.values()].flatMap(device => {
-    const before = known.get(device.deviceId)
-    if (before) return before.identityKey === device.identityKey ? [] : [event('key_changed', device)]
-    return known.size > 0 ? [event('new_device', device)] : []
+  const strangers = devices.filter(device => {
+    const session = sendingSession(ring, person, device.deviceId)
+    return added.includes(device) || !session || peerIdentityKey(ring.identity, session) !== device.identityKey
   })
+  if (strangers.length > 0) await startSessions(account, client, person, { devices, strangers })
+
   const gone = [...known.values()].filter(device => !listed.has(device.deviceId))
-  addEvents(ring, personKey(person), [...news, ...gone.map(device => event('device_removed', device))])
+  addEvents(ring, personKey(person), [
+    ...(known.size > 0 ? added : []).map(device => event('new_device', device)),
+    ...gone.map(device => event('device_removed', device)),
+  ])
   ring.peers.set(person, listed)
   account.changed()
-  return [...listed.values()]
+  return devices
 }
 
 async function startSessions(
   account: Account,
   client: ApiClient,
   person: string,
-  devices: PeerDevice[],
+  { devices, strangers }: { devices: PeerDevice[]; strangers: PeerDevice[] },
 ): Promise<void> {
-  const { ring, clock, stay } = account
-  if ((account.refusedUntil.get(person) ?? 0) > clock.now()) throw new Error('secure: keys were refused lately')
-  const wanted = new Map(devices.map(device => [device.deviceId, device.identityKey]))
+  const { ring, clock, refusals, stay } = account
+  const listing = devices.map(device => `${device.deviceId} ${device.identityKey}`).join()
+  const refusal = refusals.get(person)
+  if (refusal && refusal.listing === listing && refusal.until > clock.now()) {
+    throw new Error('secure: keys were refused lately')
+  }
+  const wanted = new Map(strangers.map(device => [device.deviceId, device.identityKey]))
   for (const bundle of await stay(claimBundles(client, person))) {
     const identityKey = wanted.get(bundle.device_id)
     if (identityKey === undefined) continue
@@ -96,16 +101,16 @@ async function startSessions(
       const session = await stay(account.inSlices(() => startSession(ring.identity, bundle, createdAt)))
       addSession(ring, sessionKey(person, bundle.device_id), session)
     } catch (error) {
-      account.refusedUntil.set(person, clock.now() + REFUSAL_MS)
+      refusals.set(person, { listing, until: clock.now() + REFUSAL_MS })
       throw error
     }
   }
-  account.refusedUntil.delete(person)
+  refusals.delete(person)
 }
 
 /** The session that messages to a device are sent on: the newest one that can send. */
 export const sendingSession = (ring: KeyRing, email: string, deviceId: string): PeerSession | undefined =>
-  ring.sessions.get(sessionKey(email, deviceId))?.find(session => session.state.cks !== null)
+  ring.sessions.get(sessionKey(email, deviceId))?.find(session => session.state.cks !== null && !session.onlyReads)
 
 export function addSession(ring: KeyRing, key: string, session: PeerSession): void {
   ring.sessions.set(key, [session, ...(ring.sessions.get(key) ?? [])].slice(0, MAX_SESSIONS))

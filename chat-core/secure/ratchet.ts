@@ -163,6 +163,9 @@ export function ratchetDecrypt<T>(
 export const followsChain = (state: RatchetState, { dh, n }: RatchetHeader): boolean =>
   state.dhr === dh || state.skipped.has(skippedId(dh, n))
 
+/** Whether a message that doesn't open may do so once earlier ones have. */
+export const mayBeTooEarly = ({ n, pn }: RatchetHeader): boolean => Math.max(n, pn) > MAX_SKIPPED_AT_ONCE
+
 function startSendingChain(state: RatchetState, peerKey: string): void {
   const dhs = newAgreementKeyPair()
   const { rootKey, chainKey } = rootStep(state.rk, dhs, peerKey)

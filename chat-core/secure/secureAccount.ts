@@ -14,8 +14,8 @@ const SHORTEST_QUERY = 2
 /** Keeps an unsent text from passing for anything else that is sealed under the same key. */
 const UNSENT = utf8Encode('unsent')
 
-/** The secure side of an account whose keys are loaded. `tryAgain` has unreadable messages tried once more. */
-export function createSecureAccount(account: Account, tryAgain: () => void): SecureAccount {
+/** The secure side of an account whose keys are loaded. */
+export function createSecureAccount(account: Account): SecureAccount {
   const { ring, me, stay, changed } = account
   const { records } = ring
   /** Messages that made us ask the directory again. */
@@ -43,7 +43,7 @@ export function createSecureAccount(account: Account, tryAgain: () => void): Sec
     questioned.add(id)
     try {
       await ensurePeers(account, account.client, sender, seq - 1)
-      tryAgain()
+      account.tryAgain()
     } catch {
       // The message stays unreadable until it is merged once more, and we ask again.
       questioned.delete(id)
@@ -73,7 +73,7 @@ export function createSecureAccount(account: Account, tryAgain: () => void): Sec
     },
 
     retryKeys(conversation) {
-      for (const member of membersOf(conversation)) account.refusedUntil.delete(member)
+      for (const member of membersOf(conversation)) account.refusals.delete(member)
     },
 
     decryptMessages(ref, messages) {

@@ -31,6 +31,11 @@ export type PeerSession = {
   pendingX3dh?: X3dhHeader
   /** The `ek` of the start; the responder knows a repeated start by it. */
   initEk?: string
+  /**
+   * The device that made a backup may have gone on with this session, and the peer with it. So it only reads, for good:
+   * a key of it could seal twice, and the peer couldn't open what this device seals.
+   */
+  onlyReads?: true
   createdAt: string
 }
 
@@ -57,7 +62,10 @@ export function answerStart(
   const signedPrekey = own.signedPrekeys.get(header.spk_id)
   const agreement = x3dhRespond(own, header, senderDeviceId)
   if (!signedPrekey || !agreement) return null
-  return { state: initRatchetAsResponder(agreement.sk, signedPrekey, agreement.ad), initEk: header.ek, createdAt }
+  const state = initRatchetAsResponder(agreement.sk, signedPrekey, agreement.ad)
+  // The device that made the backup may have answered this start already.
+  const isBackedUp = (header.opk_id ?? 0) < (own.backedUpPrekeys ?? 0)
+  return { state, initEk: header.ek, createdAt, ...(isBackedUp && { onlyReads: true }) }
 }
 
 export function x3dhInitiate(own: DeviceIdentity, bundle: PrekeyBundle): Agreement & { header: X3dhHeader } {

@@ -68,6 +68,25 @@ test('a long thread opens from its end, with a restart on the way up', async () 
   expect(await restarted.read(ref)).toEqual(texts(71, 120))
 })
 
+test('what came with more than a thousand unread before it opens once older ones have', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  const row = await rowOf(ingrid.client, ref)
+  const sent: Message[] = []
+  for (let message_seq = 1; message_seq <= 1002; message_seq++) {
+    const { ciphertext } = await ingrid.secure().encryptForConversation(ingrid.client, row, String(message_seq))
+    sent.push({ message_seq, sender_email: INGRID, body: '', created_at: '', ciphertext })
+  }
+  const read = (...messages: Message[]) => jonas.secure().decryptMessages(ref, messages).map(message => message.body)
+  expect(read(sent.at(-1)!)).toEqual([''])
+  const tryAgain = vi.fn()
+  jonas.store.getState().engine.onKeysChanged(tryAgain)
+  expect(read(...sent.slice(900, 950))).toEqual(sent.slice(900, 950).map(message => String(message.message_seq)))
+  await vi.waitFor(() => expect(tryAgain).toHaveBeenCalledTimes(1))
+  expect(read(sent.at(-1)!)).toEqual(['1002'])
+})
+
 test('keys and texts move to a new machine, and both directions work on', async () => {
   const ingrid = await openDevice(workspace, INGRID)
   const jonas = await openDevice(workspace, JONAS)
@@ -105,6 +124,44 @@ test('keys and texts move to a new machine, and both directions work on', async 
     'Før kopien', 'Svar', 'Lest på den nye', 'Fra den nye', 'Til den nye',
   ])
   expect(await verifyLog(newer.client)).toBe('ok')
+}, 20_000)
+
+test('after a restore both directions go on, whoever wrote what since the backup', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const hanne = await openDevice(workspace, HANNE)
+  const withJonas = await secureConversation(ingrid, JONAS)
+  const withHanne = await secureConversation(ingrid, HANNE)
+  const talk = async (ref: string, one: Device, other: Device, ...texts: string[]) => {
+    for (const text of texts) {
+      await one.say(ref, text)
+      await other.read(ref)
+      await other.say(ref, `${text}, ja`)
+      await one.read(ref)
+    }
+  }
+  await talk(withJonas, ingrid, jonas, 'Før')
+  await ingrid.store.getState().ensurePeers(ingrid.client, HANNE, 0)
+  await ingrid.store.getState().createBackup(ingrid.client, 'en lang frase')
+  await talk(withJonas, jonas, ingrid, 'Etter', 'Senere')
+  // When the backup was made, these two had never talked, but knew of each other.
+  await talk(withHanne, hanne, ingrid, 'Hei')
+
+  const storage = memoryKeyStorage()
+  let newer = await openDevice(workspace, INGRID, { storage })
+  await newer.store.getState().restoreBackup(newer.client, 'en lang frase')
+  for (const [ref, colleague] of [[withJonas, jonas], [withHanne, hanne]] as const) {
+    await newer.read(ref)
+    await colleague.say(ref, 'Til den gamle')
+    await newer.read(ref)
+    // What marks the old sessions outlives the page.
+    await newer.store.getState().detach()
+    newer = await openDevice(workspace, INGRID, { storage })
+    await talk(ref, newer, colleague, '1', '2', '3')
+    const talked = ['1', '1, ja', '2', '2, ja', '3', '3, ja']
+    expect((await colleague.read(ref)).slice(-6)).toEqual(talked)
+    expect((await newer.read(ref)).slice(-6)).toEqual(talked)
+  }
 }, 20_000)
 
 test('a revoked device is left out, and this one forgets everything', async () => {
@@ -152,6 +209,23 @@ test('wrong keys of one device stop only those who would write to it, and are no
   ingrid.secure().retryKeys(await rowOf(ingrid.client, withJonas))
   await ingrid.say(withJonas, 'Hei')
   expect(await jonas.read(withJonas)).toEqual(['Hei'])
+})
+
+test('a false key in the list alone is told of, and the message goes as soon as the right one is back', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await ingrid.say(ref, 'Hei')
+  await jonas.read(ref)
+  workspace.faults.swapKey({ email: JONAS, where: 'directory' })
+  await expect(ingrid.say(ref, 'Er du der?')).rejects.toThrow('differs from the listed one')
+  await expect(ingrid.say(ref, 'Er du der?')).rejects.toThrow('refused lately')
+  expect(eventKinds(ingrid, JONAS)).toEqual(['key_changed'])
+
+  workspace.faults.clear()
+  await ingrid.say(ref, 'Der var du')
+  expect(await jonas.read(ref)).toEqual(['Hei', 'Der var du'])
+  expect(eventKinds(ingrid, JONAS)).toEqual(['key_changed', 'key_changed'])
 })
 
 /** Somebody who can post in the name of a device, with keys of his own in place of the device's. */

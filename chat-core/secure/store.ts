@@ -91,6 +91,7 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
 
     /** Makes these the loaded keys. Work on the ones before ends at its next wait. */
     function enter(id: string, ring: KeyRing, file: KeyFile): Account {
+      let trial: unknown = null
       const entered: Account = {
         id,
         me: id.slice(id.indexOf('|') + 1),
@@ -99,8 +100,9 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
         file,
         client: null,
         listings: new Map(),
-        refusedUntil: new Map(),
+        refusals: new Map(),
         unopened: new Map(),
+        ahead: new Set(),
         inSlices: createSlices(clock),
         async stay(answer) {
           const value = await answer
@@ -116,9 +118,16 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
           file.saveSoon()
           raiseRevision()
         },
+        tryAgain() {
+          // Not at once: messages are opened inside state updates, and many together.
+          trial ??= clock.setTimeout(() => {
+            trial = null
+            if (account === entered) tellKeysChanged()
+          }, 0)
+        },
       }
       account = entered
-      secure = createSecureAccount(entered, tellKeysChanged)
+      secure = createSecureAccount(entered)
       set({ status: 'ready', identity: summaryOf(ring), logHead: ring.logHead })
       raiseRevision()
       tellKeysChanged()
