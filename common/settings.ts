@@ -30,6 +30,30 @@ export const ASSISTANT_EMAIL = 'nuvra@zelto.localhost'
 /** Where a shared place opens; it is also how clients recognise one, by its path and query. */
 export const MAP_SEARCH_PAGE = 'https://maps.zelto.localhost/maps/search/'
 
+/** Where buttons in cards may lead besides the workspace: a public code host, and the company's own. */
+export const CODE_HOST_ORIGINS: readonly string[] = ['https://github.com', 'https://kode.zelto.localhost']
+
+/** The hosts to whose films a report may lead. */
+export const VIDEO_HOSTS: readonly string[] = [
+  'instagram.com', 'www.instagram.com', 'linkedin.com', 'www.linkedin.com', 'facebook.com', 'www.facebook.com',
+  'youtube.com', 'www.youtube.com', 'youtu.be', 'vimeo.com', 'www.vimeo.com',
+]
+
+/** From these domains, and what lies below them, come the pictures of shared posts. The last one is the local workspace. */
+export const SOCIAL_PICTURE_DOMAINS: readonly string[] = [
+  'cdninstagram.com', 'fbcdn.net', 'licdn.com', 'bilder.zelto.localhost',
+]
+
+/** Where each platform shows its posts. */
+export const SOCIAL_PLATFORM_DOMAINS = {
+  instagram: ['instagram.com'],
+  facebook: ['facebook.com', 'fb.com', 'fb.watch'],
+  linkedin: ['linkedin.com'],
+} as const satisfies Record<string, readonly string[]>
+
+/** The first name of whoever approves what others may not. */
+export const APPROVAL_LEADER = 'Ingrid'
+
 /** The partner portal's origin on each environment. */
 export const PORTAL_ORIGINS: Readonly<Record<EnvironmentKey, string>> = {
   stage: 'https://portal-stage.zelto.localhost',
