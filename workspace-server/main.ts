@@ -37,8 +37,13 @@ async function start(data: string, wantedPort: number | null) {
       return new Response(null)
     }
   })
-  // Longer than clients keep an idle connection: one that closes under a request loses that request.
-  const server = createSecureServer({ cert, key, keepAliveTimeout: 65_000 }, answer)
+  const timeouts = {
+    // Longer than clients keep an idle connection: one that closes under a request loses that request.
+    keepAliveTimeout: 65_000,
+    // A large file takes its time on a slow line.
+    requestTimeout: 24 * 3_600_000,
+  }
+  const server = createSecureServer({ cert, key, ...timeouts }, answer)
   const control = createServer(getRequestListener(createControl(workspace).fetch))
   const port = await (wantedPort === null ? listenAsBefore(server, data) : listen(server, wantedPort))
   writeFileSync(join(data, 'port'), String(port))

@@ -8,6 +8,7 @@ import { assistantArea } from './areas/assistant.ts'
 import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
+import { driveArea } from './areas/drive/drive.ts'
 import { invitesArea } from './areas/invites.ts'
 import { keysArea } from './areas/keys.ts'
 import { languageArea } from './areas/language.ts'
@@ -44,6 +45,7 @@ const AREAS: Areas = {
   notificationsArea,
   mailArea,
   keysArea,
+  driveArea,
 }
 
 export type WorkspaceOptions = {
@@ -79,7 +81,7 @@ export function createWorkspace({ data, clock: now, seed = 'small', onSms }: Wor
   if (data) mkdirSync(data, { recursive: true, mode: 0o700 })
   const db = openDatabase(data ? join(data, 'workspace.db') : null)
   const faults = createFaults()
-  const core = createCore(db, createClock(now), faults)
+  const core = createCore(db, createClock(now), faults, data)
   const people = openSample(core, AREAS, seed, data)
 
   const sms: TextMessage[] = []

@@ -5,6 +5,7 @@ import type { Attachment } from '../core/messages.ts'
 import { DIRECT } from '../core/people.ts'
 import { optionalText, pageSize, pathSeq, readBody, text, whole } from '../core/request.ts'
 import { seatOf } from './conversations.ts'
+import { documentsFor, type DocumentCard } from './drive/cards.ts'
 
 const BASE = '/api/team-chat/conversations/:id'
 const MOST_BYTES = 25 * 1024 * 1024
@@ -18,7 +19,7 @@ const TYPES: Record<string, (contentType: string) => boolean> = {
 
 type WithFiles = { seq: number; sender: string; name: string; created_at: string; attachments: string }
 
-/** Files that are sent in conversations. */
+/** Files that are sent in conversations, and what was shared there of the documents. */
 export const attachmentsArea: Area = {
   tables: `
     CREATE TABLE IF NOT EXISTS archived_files (
@@ -81,15 +82,15 @@ export const attachmentsArea: Area = {
       const wanted = optionalText(c.req.query('type'))
       const limit = pageSize(c)
       const before = whole(c.req.query('cursor')) ?? Number.MAX_SAFE_INTEGER
-      const items = db
-        .all<WithFiles>(
-          `SELECT m.seq, m.sender, p.name, m.created_at, m.attachments FROM messages m
-           JOIN people p ON p.email = m.sender
-           WHERE m.conversation_id = ? AND m.seq < ? AND m.attachments IS NOT NULL ORDER BY m.seq DESC`,
-          conversation.id,
-          before,
-        )
-        .flatMap(fileItems)
+      const rows = db.all<WithFiles>(
+        `SELECT m.seq, m.sender, p.name, m.created_at, m.attachments FROM messages m JOIN people p ON p.email = m.sender
+         WHERE m.conversation_id = ? AND m.seq < ? AND m.attachments IS NOT NULL ORDER BY m.seq DESC`,
+        conversation.id,
+        before,
+      )
+      const documents = documentsFor(core, c.var.me, conversation.id)
+      const items = rows
+        .flatMap(row => fileItems(row, documents))
         .filter(item => !wanted || isType(item.content_type, wanted))
       // A message's files stay on one page, since the cursor names a message.
       const last = items[limit - 1]?.message_seq
@@ -99,18 +100,24 @@ export const attachmentsArea: Area = {
   },
 }
 
-function fileItems(row: WithFiles) {
-  return (JSON.parse(row.attachments) as Attachment[]).map(({ name, content_type, size_bytes }, index) => ({
-    kind: 'attachment',
-    message_seq: row.seq,
-    attachment: { index },
-    name,
-    content_type,
-    size_bytes,
-    sender_email: row.sender,
-    sender_label: row.name,
-    created_at: row.created_at,
-  }))
+/** What the conversation's list of files shows for one message. A document is named as it is today. */
+function fileItems(row: WithFiles, documents: ReadonlyMap<string, DocumentCard>) {
+  return (JSON.parse(row.attachments) as Attachment[]).map(({ drive_file_id, file: _file, ...sent }, index) => {
+    const { name, content_type, size_bytes } = (drive_file_id && documents.get(drive_file_id)) || sent
+    const kind = drive_file_id
+      ? { kind: 'drive', drive_file_id, available: documents.has(drive_file_id) }
+      : { kind: 'attachment', attachment: { index } }
+    return {
+      ...kind,
+      message_seq: row.seq,
+      name,
+      content_type,
+      size_bytes,
+      sender_email: row.sender,
+      sender_label: row.name,
+      created_at: row.created_at,
+    }
+  })
 }
 
 function isType(contentType: string, wanted: string): boolean {
@@ -118,12 +125,13 @@ function isType(contentType: string, wanted: string): boolean {
   return TYPES[wanted]?.(contentType) ?? false
 }
 
-function attachmentOf(c: Call, core: Core): Attachment {
+/** A file of the message itself. The bytes of a shared document are not the message's to give away. */
+function attachmentOf(c: Call, core: Core): Attachment & { file: string } {
   const row = core.messages.stored(seatOf(c, core).conversation, pathSeq(c))
   const list = JSON.parse(row.attachments ?? '[]') as Attachment[]
   const attachment = list[whole(c.req.param('index')) ?? -1]
-  if (!attachment) throw new Refusal(404, 'Filen finnes ikke.')
-  return attachment
+  if (!attachment?.file) throw new Refusal(404, 'Filen finnes ikke.')
+  return { ...attachment, file: attachment.file }
 }
 
 function tooLarge(): Refusal {

@@ -1,5 +1,6 @@
 import type { Context, Hono } from 'hono'
 import { localAssistant } from './assistant.ts'
+import { createBodies } from './bodies.ts'
 import type { Clock } from './clock.ts'
 import { COMMAND_TABLES, createCommands } from './commands.ts'
 import { CONVERSATION_TABLES, createConversations, type Conversation } from './conversations.ts'
@@ -16,7 +17,8 @@ import { createTyping } from './typing.ts'
 /** What every area builds on. */
 export type Core = ReturnType<typeof createCore>
 
-export function createCore(db: Database, clock: Clock, faults: Faults) {
+/** `data` is the folder in which the workspace keeps what is large; without one that lives in memory. */
+export function createCore(db: Database, clock: Clock, faults: Faults, data?: string) {
   defineTables(
     db,
     PEOPLE_TABLES + SESSION_TABLES + EVENT_TABLES + CONVERSATION_TABLES + MESSAGE_TABLES + FILE_TABLES + COMMAND_TABLES,
@@ -28,9 +30,24 @@ export function createCore(db: Database, clock: Clock, faults: Faults) {
   const messages = createMessages(db, clock, events, conversations, typing)
   const sessions = createSessions(db, clock, events)
   const files = createFiles(db, clock)
+  const bodies = createBodies(data)
   const commands = createCommands(db)
   const assistant = localAssistant
-  return { db, clock, faults, assistant, events, people, conversations, typing, messages, sessions, files, commands }
+  return {
+    db,
+    clock,
+    faults,
+    assistant,
+    events,
+    people,
+    conversations,
+    typing,
+    messages,
+    sessions,
+    files,
+    bodies,
+    commands,
+  }
 }
 
 /** Below `/api` somebody is signed in; `c.var.me` is their e-mail. */

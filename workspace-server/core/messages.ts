@@ -18,6 +18,11 @@ CREATE TABLE IF NOT EXISTS reactions (
   conversation_id TEXT NOT NULL, seq INTEGER NOT NULL, emoji TEXT NOT NULL, email TEXT NOT NULL,
   PRIMARY KEY (conversation_id, seq, emoji, email)
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS shared_documents (
+  file_id TEXT NOT NULL, conversation_id TEXT NOT NULL, seq INTEGER NOT NULL,
+  PRIMARY KEY (file_id, conversation_id, seq)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS shared_documents_in ON shared_documents (conversation_id);
 CREATE TABLE IF NOT EXISTS feedback (
   conversation_id TEXT NOT NULL, seq INTEGER NOT NULL, email TEXT NOT NULL, score INTEGER NOT NULL, comment TEXT,
   PRIMARY KEY (conversation_id, seq, email)
@@ -33,7 +38,9 @@ export type Attachment = {
   height?: number | null
   duration_s?: number | null
   /** The stored file; it never leaves the server. */
-  file: string
+  file?: string
+  /** A document that lies in its room: the message holds only its card. */
+  drive_file_id?: string
 }
 
 /** Fields that are kept and handed back as they came. */
@@ -257,6 +264,15 @@ export function createMessages(
           message.attachments?.length ? JSON.stringify(message.attachments) : null,
           extras === '{}' ? null : extras,
         )
+        for (const { drive_file_id } of message.attachments ?? []) {
+          if (!drive_file_id) continue
+          db.run(
+            'INSERT OR IGNORE INTO shared_documents (file_id, conversation_id, seq) VALUES (?, ?, ?)',
+            drive_file_id,
+            conversation.id,
+            seq,
+          )
+        }
         db.run('UPDATE conversations SET last_seq = ? WHERE id = ?', seq, conversation.id)
         // Whoever has read everything and then writes has still read everything.
         db.run(
@@ -308,6 +324,10 @@ export function createMessages(
           seq,
         )
         db.run('DELETE FROM reactions WHERE conversation_id = ? AND seq = ?', id, seq)
+        for (const { drive_file_id } of parse<Attachment[]>(row.attachments) ?? []) {
+          if (!drive_file_id) continue
+          db.run('DELETE FROM shared_documents WHERE file_id = ? AND conversation_id = ? AND seq = ?', drive_file_id, id, seq)
+        }
         db.run('UPDATE conversations SET pinned_seq = NULL WHERE id = ? AND pinned_seq = ?', id, seq)
         events.publish(id, { event: 'delete', message_seq: seq })
       })

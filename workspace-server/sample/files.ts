@@ -3,28 +3,28 @@ import { crc32, deflateSync } from 'node:zlib'
 
 export type SampleFile = { name: string; contentType: string; bytes: Uint8Array; width?: number; height?: number }
 
-const WIDTH = 480
-const HEIGHT = 360
-
 /** A cake on a table; `hue` from 0 to 1 changes its icing. */
-export function photo(name: string, hue: number): SampleFile {
-  const rows = Buffer.alloc((WIDTH * 3 + 1) * HEIGHT)
+export function photo(name: string, hue: number, width = 480): SampleFile {
+  const height = (width * 3) / 4
+  const rows = Buffer.alloc((width * 3 + 1) * height)
   const icing = [0, 1, 2].map(part => 150 + 90 * Math.cos(2 * Math.PI * (hue + part / 3)))
-  for (let y = 0; y < HEIGHT; y++) {
-    const line = y * (WIDTH * 3 + 1) + 1
-    for (let x = 0; x < WIDTH; x++) {
+  for (let row = 0; row < height; row++) {
+    const line = row * (width * 3 + 1) + 1
+    const y = (row * 480) / width
+    for (let column = 0; column < width; column++) {
+      const x = (column * 480) / width
       const cake = ((x - 240) / 150) ** 2 + ((y - 215) / 70) ** 2 < 1
       const top = ((x - 240) / 150) ** 2 + ((y - 170) / 60) ** 2 < 1
       const table = y > 240
       for (let part = 0; part < 3; part++) {
         const shade = top ? icing[part]! : cake ? 120 - part * 35 : table ? 190 - part * 25 : 235 - y / 4 - part * 8
-        rows[line + x * 3 + part] = shade
+        rows[line + column * 3 + part] = shade
       }
     }
   }
   const header = Buffer.alloc(13)
-  header.writeUInt32BE(WIDTH, 0)
-  header.writeUInt32BE(HEIGHT, 4)
+  header.writeUInt32BE(width, 0)
+  header.writeUInt32BE(height, 4)
   header.set([8, 2, 0, 0, 0], 8)
   const bytes = Buffer.concat([
     Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
@@ -32,7 +32,7 @@ export function photo(name: string, hue: number): SampleFile {
     pngPart('IDAT', deflateSync(rows, { level: 1 })),
     pngPart('IEND', Buffer.alloc(0)),
   ])
-  return { name, contentType: 'image/png', bytes, width: WIDTH, height: HEIGHT }
+  return { name, contentType: 'image/png', bytes, width, height }
 }
 
 function pngPart(type: string, data: Buffer): Buffer {
