@@ -31,6 +31,7 @@ function rowModel(): Measurement {
   const start = Date.parse('2026-01-01T08:00:00.000Z')
   const message = (seq: number): Message => ({
     message_seq: seq,
+    conversation_id: 'acme:1',
     sender_email: seq % 5 < 3 ? INGRID : JONAS,
     body: `Melding ${seq}`,
     created_at: new Date(start + seq * 60_000).toISOString(),

@@ -1,6 +1,4 @@
 /** What end-to-end encryption costs the page: sending to many devices, and opening a long thread. */
-import { ENVIRONMENTS } from '../common/settings.ts'
-import { accountId } from '../common/account.ts'
 import { ApiClient } from '../chat-core/api/client.ts'
 import type { Conversation, Message } from '../chat-core/api/types.ts'
 import { base64Decode } from '../chat-core/secure/encoding.ts'
@@ -17,6 +15,8 @@ import {
   verifySignature,
 } from '../chat-core/secure/primitives.ts'
 import { createSecureStore } from '../chat-core/secure/store.ts'
+import { accountId } from '../common/account.ts'
+import { ENVIRONMENTS } from '../common/settings.ts'
 import type { Measurement } from './measurement.ts'
 
 const FRAME_MS = 1000 / 60
@@ -103,7 +103,8 @@ async function reading(): Promise<Measurement[]> {
   while (messages.length < 1000) {
     const writer = people[Math.floor(messages.length / 3) % 2]!
     const { ciphertext } = await writer.secure.encryptForConversation(writer.client, conversation, `Melding ${messages.length}`)
-    const message = { message_seq: messages.length + 1, sender_email: writer.me, created_at: '', body: '', ciphertext }
+    const message_seq = messages.length + 1
+    const message: Message = { message_seq, conversation_id: REF, sender_email: writer.me, created_at: '', body: '', ciphertext }
     messages.push(message)
     for (const person of people) person.secure.decryptMessages(REF, [message])
   }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { ENVIRONMENTS, STAGE_ALIAS } from '../../common/settings.ts'
 import { sameEnvironment } from './environments.ts'
 import { buildConversationLink, makeRef, parseConversationLink, parseRef } from './refs.ts'
+import type { ConversationRef } from './types.ts'
 
 test('a ref keeps the company that it names', () => {
   expect(makeRef('acme', 'direct:9')).toBe('direct:9')
@@ -13,7 +14,7 @@ test('a ref keeps the company that it names', () => {
 
 const { stage, dev } = ENVIRONMENTS
 
-test.each([
+test.each<[ConversationRef, number, string]>([
   ['acme:1', 7, `${stage}/meldinger?client=acme&scope=company%3Aacme&doc=acme%3A1&msg=7`],
   ['direct:1', 2.5, `${stage}/meldinger?doc=direct%3A1`],
   ['direct:1', 0, `${stage}/meldinger?doc=direct%3A1`],

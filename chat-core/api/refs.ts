@@ -10,6 +10,8 @@ export function parseRef(text: string, defaultCompany = ''): { company: string; 
     : { company: defaultCompany, id: text }
 }
 
+export const isRef = (text: string): text is ConversationRef => parseRef(text).company !== ''
+
 /** An id that already names its company keeps it. */
 export function makeRef(company: string, id: string): ConversationRef {
   const ref = parseRef(id, company)

@@ -4,7 +4,7 @@
  */
 
 /** `<company>:<conversationId>`; company `direct` holds direct conversations outside companies. */
-export type ConversationRef = string
+export type ConversationRef = `${string}:${string}`
 
 /** One signed-in account, as the page knows it. */
 export type Session = {
@@ -59,8 +59,7 @@ export type Appearance = {
 export type Draft = { text: string; reply_to_seq?: number | null }
 
 export type Conversation = {
-  /** The bare id on the wire; the chat store turns it into a `ConversationRef`. */
-  conversation_id: string
+  conversation_id: ConversationRef
   company?: string | null
   company_slug?: string | null
   company_name?: string | null
@@ -149,7 +148,7 @@ export type AssistantRecord = Readonly<Record<string, unknown>>
 
 export type Message = {
   message_seq: number
-  conversation_id?: string
+  conversation_id: ConversationRef
   sender_email: string
   body: string
   created_at: string
@@ -253,12 +252,15 @@ export type ContactProfile = {
   companies?: { slug: string; name: string }[]
 }
 
-export type ConversationList = { conversations?: Conversation[] }
-export type ConversationAnswer = { conversation?: Conversation }
-export type CreatedConversation = Conversation & { created?: boolean }
+/** A record as the server sends it: its conversation has a bare id there, which `makeRef` turns into a ref. */
+export type Wire<Stored> = { [Field in keyof Stored]: Field extends 'conversation_id' ? string : Stored[Field] }
+
+export type ConversationList = { conversations?: Wire<Conversation>[] }
+export type ConversationAnswer = { conversation?: Wire<Conversation> }
+export type CreatedConversation = Wire<Conversation> & { created?: boolean }
 export type MessagePage = {
   /** Ascending by `message_seq`. */
-  messages?: Message[]
+  messages?: Wire<Message>[]
   typing?: TypingMember[]
   presence?: Record<string, unknown>
   read_state?: ReadMark[]
@@ -267,7 +269,7 @@ export type MessagePage = {
   pinned_message?: PinnedMessage | null
   has_more?: boolean
 }
-export type MessageAnswer = { message?: Message }
+export type MessageAnswer = { message?: Wire<Message> }
 
 /** A row of the inbox summary: enough for unread marks, not for writing. */
 export type InboxConversation = {

@@ -58,8 +58,8 @@ test('back after a day, the busy conversations are summed up, and secure ones ne
 })
 
 test('a text that came encrypted stays out of a prompt, whatever the conversation says of itself', () => {
-  const message = { message_seq: 1, sender_email: JONAS, body: 'hemmelig', created_at: '', secure: true }
-  const row = { conversation_id: 'a:1', display_title: 'Jonas' }
+  const row: Conversation = { conversation_id: 'a:1', display_title: 'Jonas' }
+  const message = { ...row, message_seq: 1, sender_email: JONAS, body: 'hemmelig', created_at: '', secure: true }
   expect(conversationCatchUpPrompt(row, [message], INGRID)).not.toContain('hemmelig')
 })
 
@@ -107,7 +107,7 @@ test('a server that refuses is named, and nothing is asked without a question', 
 })
 
 const room = (title: string, more: Partial<Conversation> = {}): Conversation =>
-  ({ conversation_id: title, display_title: title, unread_count: 1, last_message_seq: 9, ...more })
+  ({ conversation_id: `a:${title}`, display_title: title, unread_count: 1, last_message_seq: 9, ...more })
 
 test.each<[Conversation[], string]>([
   [[], ''],
@@ -128,14 +128,14 @@ test('what to go on with: drafts first, then where I wrote last and nobody has a
     room('tomt', { draft: { text: ' ' }, unread_count: 0 }),
     room('arkivert', { ...mine, archived: true }),
   ]
-  expect(buildUnreadDigest(rows, INGRID).resume.map(row => row.conversation_id)).toEqual(['utkast', 'ny', 'gammel'])
+  expect(buildUnreadDigest(rows, INGRID).resume.map(row => row.display_title)).toEqual(['utkast', 'ny', 'gammel'])
   expect(buildUnreadDigest([room('x', { last_message_seq: 0 })], INGRID).firstRun).toBe(true)
   expect(buildUnreadDigest(rows, INGRID).firstRun).toBe(false)
 })
 
 test('messages for a prompt: new ones of others, each on one line', () => {
   const message = (seq: number, more: Partial<Message> = {}): Message =>
-    ({ message_seq: seq, sender_email: JONAS, body: 'x', created_at: '', ...more })
+    ({ message_seq: seq, conversation_id: 'a:1', sender_email: JONAS, body: 'x', created_at: '', ...more })
   const deleted = message(3, { deleted: true })
   const messages = [message(1), message(2), deleted, message(4, { sender_email: INGRID }), message(5)]
   expect(unreadMessagesForSummary(messages, 1, INGRID).map(one => one.message_seq)).toEqual([2, 5])

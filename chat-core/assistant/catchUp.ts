@@ -32,7 +32,8 @@ export function createCatchUp(chat: ChatStore) {
         const { conversation_id: ref, last_read_seq: afterSeq = 0 } = conversation
         const page = await listMessages(client, ref, { afterSeq, limit: mostOfRoom, signal: options.signal })
         options.signal?.throwIfAborted()
-        const messages = unreadMessagesForSummary(page?.messages ?? [], afterSeq, me)
+        const answered = (page?.messages ?? []).map(message => ({ ...message, conversation_id: ref }))
+        const messages = unreadMessagesForSummary(answered, afterSeq, me)
         if (messages.length > 0) rooms.push({ conversation, messages })
       }
       if (!rooms[0]) throw new Error('Ingenting nytt å oppsummere.')

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { makeRef } from '../api/refs.ts'
 import type { ConversationRef, PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
@@ -165,7 +166,7 @@ test('what can never arrive is refused with its reason', async () => {
       { query: { company: 'direct' } },
     )
   await chat.getState().refreshConversations()
-  const secure = `direct:${conversation.conversation_id}`
+  const secure = makeRef('direct', conversation.conversation_id)
   const [id] = state.stageFiles([file('hemmelig.pdf')], { conversationId: secure })
   expect(items().find(item => item.id === id)).toMatchObject({ status: 'failed', ready: false })
   expect(state.isAttachmentActive(id!)).toBe(false)

@@ -2,7 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { postAttachment } from '../api/teamChat.ts'
-import type { ConversationRef, Message, PickedFile, SentTranslation } from '../api/types.ts'
+import type { ConversationRef, Message, PickedFile, SentTranslation, Wire } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { findRow } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -187,7 +187,7 @@ export function createAttachmentQueue(
     }
 
     /** Shows the finished upload as the message that it has become. */
-    async function land({ id, conversationId: ref }: AttachmentItem, message: Message | undefined): Promise<void> {
+    async function land({ id, conversationId: ref }: AttachmentItem, message?: Wire<Message>): Promise<void> {
       const { receiveMessage, refreshConversationRow, refreshInbox, refreshThread } = chat.getState()
       const previewUri = find(get().items, id)?.previewUri
       if (message && previewUri) {
@@ -195,7 +195,7 @@ export function createAttachmentQueue(
         links.rememberLocalAttachmentUrl(ref, message.message_seq, message.attachments?.[0]?.index ?? 0, previewUri)
         change(id, { previewUri: undefined })
       }
-      if (message) receiveMessage(ref, { ...message, conversation_id: ref })
+      if (message) receiveMessage(ref, message)
       else if (chat.getState().activeId === ref) await refreshThread()
       await Promise.all([refreshConversationRow(ref), refreshInbox()])
     }

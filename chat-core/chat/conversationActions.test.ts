@@ -43,7 +43,7 @@ test('a reaction shows at once, and goes when it couldn\'t be sent', async () =>
 })
 
 const message = (more: Partial<Message>): Message =>
-  ({ message_seq: 1, sender_email: JONAS, body: '', created_at: '', ...more })
+  ({ message_seq: 1, conversation_id: 'a:1', sender_email: JONAS, body: '', created_at: '', ...more })
 
 test('reactions are counted however their members are told', () => {
   const both = message({ reactions: [{ emoji: '👍', count: 2, reacted_by: [JONAS, INGRID] }] })

@@ -1,7 +1,7 @@
 import type { ApiClient } from '../api/client.ts'
 import { runEventStream } from '../api/ndjson.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
-import type { ConversationRef, Message, Reaction } from '../api/types.ts'
+import type { ConversationRef, Message, Reaction, Wire } from '../api/types.ts'
 import type { Lists } from './lists.ts'
 import { findMessage, mergeMessages } from './merging.ts'
 import type { Outbox } from './outbox.ts'
@@ -11,8 +11,8 @@ import { withSecurePreviews, type ChatCore, type GetChat, type SetChat } from '.
 
 /** What the server tells about one conversation while it is open. `id` is the position in its log. */
 export type ConversationEvent = { id?: number; conversation_id?: string; company?: string } & (
-  | { event: 'message'; message?: Message; client_token?: string | null }
-  | { event: 'edit' | 'delete'; message?: Message }
+  | { event: 'message'; message?: Wire<Message>; client_token?: string | null }
+  | { event: 'edit' | 'delete'; message?: Wire<Message> }
   | { event: 'reaction'; message_seq?: number; reactions?: Reaction[] }
   | { event: 'read'; member_email?: string; last_read_seq?: number }
   | { event: 'typing'; who?: string[] }
@@ -114,8 +114,8 @@ export function createEvents(
       refreshInbox.soon()
       return true
     }
-    const decrypt = (message: Message) =>
-      core.keys().decryptMessages(ref, [{ ...message, conversation_id: ref }])[0] ?? message
+    const decrypt = (message: Wire<Message>) =>
+      core.keys().decryptMessages(ref, [{ ...message, conversation_id: ref }])[0]!
     const changed = reduceThreadEvent(open, event, { me, now: clock.now(), decrypt })
     // A text that was deleted just now must not stay in the list of conversations.
     if (changed) set(state => ({ thread: changed, conversations: withSecurePreviews(core.keys(), state.conversations) }))
@@ -203,7 +203,7 @@ function dispatchStreamEvent(event: ChatEvent, handlers: EventHandlers): void {
 export function reduceThreadEvent(
   thread: Thread,
   event: Exclude<ConversationEvent, { event: 'message' }>,
-  { me, now, decrypt }: { me: string; now: number; decrypt(message: Message): Message },
+  { me, now, decrypt }: { me: string; now: number; decrypt(message: Wire<Message>): Message },
 ): Thread | null {
   const replace = (message: Message): Thread => {
     const messages = mergeMessages(thread.messages, [message], Infinity)

@@ -1,11 +1,18 @@
 import { describe, expect, test } from 'vitest'
-import type { Message, PendingMessage } from '../api/types.ts'
+import type { Conversation, Message, PendingMessage } from '../api/types.ts'
 import { runWithConcurrency, SingleFlight } from '../flights.ts'
 import { continuesRun, mergeIntoThread, mergeMessages, sameMessage, threadRowsWithPending } from './merging.ts'
 import { applyInboxSummary } from './rows.ts'
 
 const message = (seq: number, more: Partial<Message> = {}): Message =>
-  ({ message_seq: seq, sender_email: 'a', body: `${seq}`, created_at: '2026-01-01T10:00:00.000Z', ...more })
+  ({
+    message_seq: seq,
+    conversation_id: 'a:1',
+    sender_email: 'a',
+    body: `${seq}`,
+    created_at: '2026-01-01T10:00:00.000Z',
+    ...more,
+  })
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => message(from + index))
 const pending = (createdAt: string): PendingMessage =>
   ({ clientToken: 't', conversationId: 'a:1', body: 'x', createdAt, queuedAt: createdAt, failed: false })
@@ -44,7 +51,9 @@ test('what I have written follows the messages of its conversation', () => {
 
 describe('the inbox summary', () => {
   const companies = [{ slug: 'acme', name: 'Acme', company_no: 7 }]
-  const row = { conversation_id: 'acme:1', mode: 'secure', last_message_seq: 3, last_message_preview: 'a', unread_count: 0 }
+  const row: Conversation = {
+    conversation_id: 'acme:1', mode: 'secure', last_message_seq: 3, last_message_preview: 'a', unread_count: 0,
+  }
 
   test('changes rows with news alone, and marks new ones as partial', () => {
     const state = { companies, conversations: [row] }

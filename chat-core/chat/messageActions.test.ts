@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
 import { parseRef } from '../api/refs.ts'
-import type { Message } from '../api/types.ts'
+import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import type { ChatStore } from './chatStore.ts'
 import { createComposerStore } from './composer.ts'
@@ -12,7 +12,7 @@ import { fastClock } from './testing/clock.ts'
 
 let workspace: Workspace
 let ingrid: ChatStore
-let ref: string
+let ref: ConversationRef
 beforeEach(async () => {
   workspace = createWorkspace()
   ingrid = await signIn(workspace, INGRID)
@@ -31,7 +31,8 @@ function setUp() {
   return { actions, composer, shown }
 }
 
-const MESSAGE = { message_seq: 1, sender_email: INGRID, body: 'x', created_at: '' }
+const MESSAGE: Message =
+  { message_seq: 1, conversation_id: 'solbakken:1', sender_email: INGRID, body: 'x', created_at: '' }
 const newest = (): Message => ingrid.getState().thread!.messages.at(-1)!
 
 test('an edit shows at once, and a failed one gives the old text back', async () => {
@@ -103,7 +104,7 @@ test('a secure message stays where it is', async () => {
 test('attachments are archived one by one, and the sum is told', async () => {
   const { actions, shown } = setUp()
   const message = { ...MESSAGE, attachments: [{ index: 0 }, { index: 1 }] }
-  const conversation = { conversation_id: 'solbakken:1' }
+  const conversation: Conversation = { conversation_id: 'solbakken:1' }
   workspace.faults.add({ path: '/attachments/0/to-documents', status: 200, body: {} })
   workspace.faults.add({ path: '/attachments/1/to-documents', status: 200, body: { duplicate: true } })
   const filing = actions.fileAttachmentsToDocuments(message, conversation)

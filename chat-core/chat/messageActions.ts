@@ -111,9 +111,9 @@ export function createMessageActions(
 
   /** Answers the target, or null when nothing was forwarded. */
   async function forwardToConversation(message: Message, target: ConversationRef): Promise<ConversationRef | null> {
-    const { activeId, client, conversations } = get()
-    const source = message.conversation_id ?? activeId
-    if (!source || refuseSecureExport(message, findRow(conversations, source))) return null
+    const { client, conversations } = get()
+    const source = message.conversation_id
+    if (refuseSecureExport(message, findRow(conversations, source))) return null
     const isCurrent = sameAccount(get)
     const forward = () => forwardMessage(client, source, message.message_seq, target)
     if (!(await attempt('forward', { failed: 'Kunne ikke videresende meldingen' }, forward, false))) return null
@@ -164,7 +164,7 @@ export function createMessageActions(
     const show = (text: string, tone: 'error' | 'info', ttlMs?: number) =>
       notices.getState().show({ key: 'file-to-documents', text, tone, retrying: false }, ttlMs)
     show(attachments.length === 1 ? 'Arkiverer …' : `Arkiverer ${attachments.length} filer …`, 'info', 0)
-    const ref = message.conversation_id ?? conversation.conversation_id
+    const ref = message.conversation_id
     for (const { index } of attachments) {
       try {
         const answer = await postAttachmentToDocuments(client, ref, message.message_seq, index, { client: company })

@@ -1,6 +1,6 @@
 import { ASSISTANT_EMAIL } from '../../common/settings.ts'
 import { deleteFeedback, postReaction, putFeedback } from '../api/teamChat.ts'
-import type { Feedback, Message, Reaction } from '../api/types.ts'
+import type { ConversationRef, Feedback, Message, Reaction } from '../api/types.ts'
 import { sameAccount } from './accountChange.ts'
 import type { ChatStore } from './state.ts'
 
@@ -11,7 +11,7 @@ export function createReactions(chat: ChatStore) {
   async function change(
     seq: number,
     show: (message: Message) => Message,
-    send: (ref: string) => Promise<unknown>,
+    send: (ref: ConversationRef) => Promise<unknown>,
   ): Promise<void> {
     const { activeId: ref, refreshThread } = chat.getState()
     const before = messageOf(chat, seq)

@@ -1,7 +1,7 @@
 /** How conversation rows are taken in: from a company's list, from a single fetch and from the inbox summary. */
 import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
-import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary } from '../api/types.ts'
+import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary, Wire } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 import { sameList, sameValue } from '../values.ts'
 
@@ -9,7 +9,7 @@ import { sameList, sameValue } from '../values.ts'
 export const DIRECT = 'direct'
 
 /** A row as the server sent it, under its ref and with its company's name. */
-export function asRow(row: Conversation, ref: ConversationRef, companies: readonly Company[]): Conversation {
+export function asRow(row: Wire<Conversation>, ref: ConversationRef, companies: readonly Company[]): Conversation {
   const { company_name: name, partial: _, ...rest } = row
   const { company: slug } = parseRef(ref)
   return {

@@ -16,6 +16,7 @@ import type {
   Session,
   SessionStorage,
   TypingMember,
+  Wire,
 } from '../api/types.ts'
 
 export type ChatStore = StoreApi<ChatState>
@@ -116,12 +117,12 @@ export type ThreadActions = {
    * Takes a ref or a bare conversation id. Failures stand in `error`. `following`: the open conversation has moved
    * there and nobody asked to see it.
    */
-  openConversation(ref: ConversationRef, options?: { following?: boolean }): Promise<void>
+  openConversation(refOrId: string, options?: { following?: boolean }): Promise<void>
   closeConversation(): void
   refreshThread(): Promise<void>
   loadOlder(): Promise<void>
   /** Takes in a message that the server answered for a call made elsewhere, for example an upload. */
-  receiveMessage(ref: ConversationRef, message: Message): void
+  receiveMessage(ref: ConversationRef, message: Wire<Message>): void
   /** The message list tells whether its end is on the screen; who reads further back keeps every loaded message. */
   setAtEnd(isAtEnd: boolean): void
   setReplyTo(message: Message | null): void

@@ -92,7 +92,8 @@ test('however quickly somebody changes accounts, each text arrives once, from wh
   const keys = engine.forAccount(accountId(client))
   for (const ref of refs) {
     const { messages = [] } = await listMessages(client, ref, { limit: STEPS })
-    const read = keys.decryptMessages(ref, messages).filter(({ body }) => /^nr \d+$/.test(body))
+    const read = keys.decryptMessages(ref, messages.map(message => ({ ...message, conversation_id: ref })))
+     .filter(({ body }) => /^nr \d+$/.test(body))
     for (const me of [INGRID, JONAS]) {
       const arrived = read.filter(message => message.sender_email === me).map(message => message.body)
       const texts = written.filter(one => one.me === me && one.ref === ref).map(one => one.text)

@@ -1,5 +1,5 @@
 import { ZeltoHttpError } from '../api/client.ts'
-import { parseRef } from '../api/refs.ts'
+import { isRef, parseRef } from '../api/refs.ts'
 import { postReaction, postReadUpTo, postTyping, removeMessage } from '../api/teamChat.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { sleep } from '../clock.ts'
@@ -34,7 +34,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
     const isSameAccount = sameAccount(get)
     const isLatest = () => ticket === latest && isSameAccount()
     // A link may come while the account still opens, and its rows with it.
-    if (!findRow(get().conversations, text)) await lists.whenFilled()
+    if (!get().conversations.some(row => row.conversation_id === text)) await lists.whenFilled()
     if (!isLatest()) return
     const ref = findRef(text)
     if (!ref) return set({ error: 'Velg selskap for å åpne samtalen.' })
@@ -75,7 +75,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
 
   /** A bare id must belong to exactly one row. */
   function findRef(text: string): ConversationRef | null {
-    if (text.includes(':')) return text
+    if (isRef(text)) return text
     const matches = get().conversations.filter(row => parseRef(row.conversation_id).id === text)
     return matches.length === 1 ? matches[0]!.conversation_id : null
   }

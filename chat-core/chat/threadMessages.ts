@@ -1,6 +1,6 @@
 import { ZeltoHttpError } from '../api/client.ts'
 import { listMessages } from '../api/teamChat.ts'
-import type { ConversationRef, Message, MessagePage, PendingMessage, ReadMark } from '../api/types.ts'
+import type { ConversationRef, Message, MessagePage, PendingMessage, ReadMark, Wire } from '../api/types.ts'
 import { keepSame } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { findMessage, mergeMessages, THREAD_CAP } from './merging.ts'
@@ -29,7 +29,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
    * Takes in messages that the server sent: into the thread when their conversation is open, and out of the outbox the
    * entries that they came from.
    */
-  function take(ref: ConversationRef, incoming: Message[]): void {
+  function take(ref: ConversationRef, incoming: Wire<Message>[]): void {
     const messages = readable(ref, incoming)
     set(({ pending, thread }) => ({
       pending: withoutArrived(pending, incoming),
@@ -44,7 +44,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
   }
 
   /** Decrypts messages. Those that this device has just sent can only be read by the text that it kept. */
-  function readable(ref: ConversationRef, incoming: readonly Message[]): Message[] {
+  function readable(ref: ConversationRef, incoming: readonly Wire<Message>[]): Message[] {
     const keys = core.keys()
     for (const message of incoming) {
       const own = get().pending.find(entry => entry.clientToken === message.client_token)
@@ -100,11 +100,11 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
   }
 
   /** Whether messages are missing between these and the older ones of the thread. */
-  const isBehindGap = (messages: readonly Message[]) =>
+  const isBehindGap = (messages: readonly Wire<Message>[]) =>
     Boolean(get().thread?.messages.length && messages.length && messages[0]!.message_seq > readBackTo)
 
   /** `before` is the thread as it was when the page was asked for: what changed since is newer than the page. */
-  function takePage(ref: ConversationRef, before: Thread, page: MessagePage & { messages: Message[] }): void {
+  function takePage(ref: ConversationRef, before: Thread, page: MessagePage & { messages: Wire<Message>[] }): void {
     const first = page.messages[0]?.message_seq ?? 0
     const hasMore = page.has_more ?? false
     const isApart = hasMore && isBehindGap(page.messages)
@@ -230,7 +230,7 @@ const withMessages = (thread: Thread, messages: Message[]): Thread =>
   })
 
 /** The outbox without the entries that these messages came from. */
-function withoutArrived(pending: PendingMessage[], messages: readonly Message[]): PendingMessage[] {
+function withoutArrived(pending: PendingMessage[], messages: readonly Wire<Message>[]): PendingMessage[] {
   const tokens = new Set(messages.map(message => message.client_token))
   return pending.some(entry => tokens.has(entry.clientToken))
     ? pending.filter(entry => !tokens.has(entry.clientToken))

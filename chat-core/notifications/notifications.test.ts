@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { buildConversationLink } from '../api/refs.ts'
+import type { ConversationRef } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
-import { openDevice } from '../secure/testing/device.ts'
 import { noSecureEngine } from '../secure/engine.ts'
+import { openDevice } from '../secure/testing/device.ts'
 import { createNotificationActions, notificationAccountIndex } from './actions.ts'
 import {
   effectiveNotificationPrefs,
@@ -51,7 +52,7 @@ test.each<[NotificationPrefs['delivery'], string[], boolean, boolean]>([
   expect(shouldDeliverHere({ delivery }, 'desktop', active, isActiveHere)).toBe(delivers))
 
 /** The notification of the newest message of a conversation. */
-function notificationOf(chat: ChatStore, ref: string, me = INGRID) {
+function notificationOf(chat: ChatStore, ref: ConversationRef, me = INGRID) {
   const seq = chat.getState().conversations.find(row => row.conversation_id === ref)!.last_message_seq!
   return {
     server_url: `${ENVIRONMENTS.stage}/`,

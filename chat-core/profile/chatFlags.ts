@@ -78,6 +78,7 @@ export const isFlaggedUnread = (row: Conversation, marked: readonly Conversation
 function flagsOf(settings: ProfileSettings): ChatFlags {
   const stored = settings[KEY]
   if (!isRecord(stored)) return { unread: [] }
-  const unread = Array.isArray(stored.unread) ? stored.unread.filter(ref => typeof ref === 'string') : []
+  const marks: unknown[] = Array.isArray(stored.unread) ? stored.unread : []
+  const unread = marks.filter((ref): ref is ConversationRef => typeof ref === 'string')
   return { ...stored, unread }
 }

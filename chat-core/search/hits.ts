@@ -17,7 +17,7 @@ export class SearchHitCache {
     return this.answers.size
   }
 
-  key(query: string, scope: ConversationRef = ''): string {
+  key(query: string, scope: ConversationRef | '' = ''): string {
     return `${scope}|${foldForSearch(query)}`
   }
 

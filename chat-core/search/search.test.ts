@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { accountId } from '../../common/account.ts'
+import type { ConversationRef } from '../api/types.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { withoutKeys, type SecureEngine } from '../secure/engine.ts'
@@ -9,7 +10,7 @@ import { createMessageSearch, searchCompaniesFor, type SearchHit } from './messa
 const office = withWorkspace()
 
 /** Keys with one text that this device has kept. */
-function keeping(ref: string, text: string, at: string): SecureEngine {
+function keeping(ref: ConversationRef, text: string, at: string): SecureEngine {
   return {
     onKeysChanged: () => () => {},
     forAccount: account => ({

@@ -10,7 +10,7 @@ import {
 } from './conversations.ts'
 
 const ciphertext = { v: 1, from: 'a', payload: 'b', keys: [] }
-const message: Message = { message_seq: 1, sender_email: 'a@a.no', created_at: '', body: 'Hei' }
+const message: Message = { message_seq: 1, conversation_id: 'a:1', sender_email: 'a@a.no', created_at: '', body: 'Hei' }
 const conversation: Conversation = { conversation_id: 'a:1', mode: 'secure', last_message_preview: 'Hei', draft: { text: 'x' } }
 
 test('nothing readable of a secure conversation goes into the cache', () => {

@@ -1,4 +1,4 @@
-import type { Conversation, Message } from '../api/types.ts'
+import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
 import type { Account } from './account.ts'
 import { isSecureConversation, mentionsIn, securePlaceholder } from './conversations.ts'
@@ -112,9 +112,10 @@ export function createSecureAccount(account: Account): SecureAccount {
       if (wanted.length < SHORTEST_QUERY) return []
       const searched = ref === undefined ? [...records] : [[ref, records.get(ref) ?? new Map()] as const]
       return searched
-        .flatMap(([conversationRef, messages]) =>
-          Array.from(messages, ([seq, record]) => ({ conversationRef, seq, record })),
-        )
+        .flatMap(([kept, messages]) => {
+          const conversationRef = kept as ConversationRef
+          return Array.from(messages, ([seq, record]) => ({ conversationRef, seq, record }))
+        })
         .filter(({ record }) => record.text.toLowerCase().includes(wanted))
         .sort((a, b) => compare(b.record.at, a.record.at))
         .slice(0, SEARCH_HITS)

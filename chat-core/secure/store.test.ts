@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
-import type { Message } from '../api/types.ts'
+import type { ConversationRef, Message } from '../api/types.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { base64Encode } from './encoding.ts'
 import type { SecureEnvelope } from './envelope.ts'
@@ -76,7 +76,7 @@ test('what came with more than a thousand unread before it opens once older ones
   const sent: Message[] = []
   for (let message_seq = 1; message_seq <= 1002; message_seq++) {
     const { ciphertext } = await ingrid.secure().encryptForConversation(ingrid.client, row, String(message_seq))
-    sent.push({ message_seq, sender_email: INGRID, body: '', created_at: '', ciphertext })
+    sent.push({ message_seq, conversation_id: ref, sender_email: INGRID, body: '', created_at: '', ciphertext })
   }
   const read = (...messages: Message[]) => jonas.secure().decryptMessages(ref, messages).map(message => message.body)
   expect(read(sent.at(-1)!)).toEqual([''])
@@ -132,7 +132,7 @@ test('after a restore both directions go on, whoever wrote what since the backup
   const hanne = await openDevice(workspace, HANNE)
   const withJonas = await secureConversation(ingrid, JONAS)
   const withHanne = await secureConversation(ingrid, HANNE)
-  const talk = async (ref: string, one: Device, other: Device, ...texts: string[]) => {
+  const talk = async (ref: ConversationRef, one: Device, other: Device, ...texts: string[]) => {
     for (const text of texts) {
       await one.say(ref, text)
       await other.read(ref)
@@ -277,7 +277,7 @@ test('nobody can repeat my words under another name', async () => {
   const ref = await secureConversation(ingrid, JONAS)
   const { ciphertext } = await ingrid.secure().encryptForConversation(ingrid.client, await rowOf(ingrid.client, ref), 'Ja')
   const row = (sender_email: string, message_seq: number): Message =>
-    ({ message_seq, sender_email, body: '', created_at: '', ciphertext })
+    ({ message_seq, conversation_id: ref, sender_email, body: '', created_at: '', ciphertext })
   const rows = ingrid.secure().decryptMessages(ref, [row(INGRID, 1), row(JONAS, 2)])
   expect(rows.map(message => [message.body, message.unreadable])).toEqual([['Ja', false], ['', true]])
 })
@@ -298,6 +298,7 @@ test('a message that was damaged on the way opens when it comes whole', async ()
 })
 
 test('hostile rows are unreadable and nothing more', async () => {
+  const hostile = '__proto__' as ConversationRef
   const ingrid = await openDevice(workspace, INGRID)
   const own = ingrid.store.getState().identity!.deviceId
   const key = base64Encode(new Uint8Array(32))
@@ -316,15 +317,16 @@ test('hostile rows are unreadable and nothing more', async () => {
   const rows = entries.flatMap((entry, index) =>
     ['__proto__', own, ''].map((from): Message => ({
       message_seq: index,
+      conversation_id: hostile,
       sender_email: from === own ? INGRID : '__proto__',
       created_at: '',
       body: 'fra serveren',
       ciphertext: { v: 1, from, payload: key, keys: [entry] },
     })),
   )
-  const opened = ingrid.secure().decryptMessages('__proto__', rows)
+  const opened = ingrid.secure().decryptMessages(hostile, rows)
   expect(opened.every(row => row.unreadable && row.body === '')).toBe(true)
-  ingrid.secure().recordOwn('__proto__', 1, { text: 'Hei', sender: INGRID, at: '' })
+  ingrid.secure().recordOwn(hostile, 1, { text: 'Hei', sender: INGRID, at: '' })
   await ingrid.store.getState().detach()
   const restarted = await openDevice(workspace, INGRID, { storage: ingrid.storage })
   expect(restarted.secure().search('hei')).toHaveLength(1)

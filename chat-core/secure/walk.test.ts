@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { createWorkspace } from '../../workspace-server/workspace.ts'
 import type { Message } from '../api/types.ts'
-import { fastClock, seededRandom } from '../chat/testing/clock.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
+import { fastClock, seededRandom } from '../chat/testing/clock.ts'
 import type { SecureEnvelope } from './envelope.ts'
 import { memoryKeyStorage } from './keyFile.ts'
 import { openDevice, rowOf, secureConversation, type Device } from './testing/device.ts'
@@ -56,7 +56,8 @@ test(`whatever is lost, late, repeated or restarted, messages open and no key is
     const message_seq = said.size + 1
     said.set(message_seq, text)
     for (const place of places) {
-      place.coming.push({ message_seq, sender_email: device.me, created_at: '', body: '', ciphertext })
+      const sender_email = device.me
+      place.coming.push({ message_seq, conversation_id: ref, sender_email, created_at: '', body: '', ciphertext })
     }
   }
   const read = (place: Place, messages: Message[]) => {

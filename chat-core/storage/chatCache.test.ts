@@ -16,8 +16,14 @@ function memoryStorage() {
   return { storage, values }
 }
 
-const message = (message_seq: number, more: Partial<Message> = {}): Message =>
-  ({ message_seq, sender_email: 'ola@a.no', body: `nr ${message_seq}`, created_at: '', ...more })
+const message = (message_seq: number, more: Partial<Message> = {}): Message => ({
+  message_seq,
+  conversation_id: 'direct:1',
+  sender_email: 'ola@a.no',
+  body: `nr ${message_seq}`,
+  created_at: '',
+  ...more,
+})
 
 const pending = (body: string, more: Partial<PendingMessage> = {}): PendingMessage =>
   ({ clientToken: 't', conversationId: 'direct:1', body, createdAt: '', queuedAt: '', failed: false, ...more })

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { Conversation } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
 import { filterCompanies, normalizeCompanies, pickCompany } from './companies.ts'
 import { daySeparatorLabel, formatDayAndClock, formatListTime, greetingFor, isSameDay, todayLabel } from './dates.ts'
@@ -109,7 +110,7 @@ test.each([
 ])('the links of "%s"', (text, parts) => expect(linkify(text)).toEqual(parts))
 
 test('a guest sees the host, and a host sees how many guests there are', () => {
-  const row = { conversation_id: '1' }
+  const row: Conversation = { conversation_id: 'a:1' }
   expect(guestBadge({ ...row, guest: true, host_company: { name: 'Fjord AS' } })).toBe('Gjest hos Fjord AS')
   expect(guestBadge({ ...row, my_role: 'guest' })).toBe('Gjest')
   expect([0, 1, 2].map(guest_count => guestBadge({ ...row, guest_count }))).toEqual([null, '1 gjest', '2 gjester'])
@@ -148,9 +149,9 @@ describe('finding people', () => {
   })
 
   test('recent contacts are listed once, the newest conversation first', () => {
-    const direct = (member_email: string, last_message_at?: string) => {
+    const direct = (member_email: string, last_message_at?: string): Conversation => {
       const participants = [{ member_email }, { member_email: 'Me@a.no' }]
-      return { conversation_id: member_email, kind: 'direct' as const, last_message_at, participants }
+      return { conversation_id: `direct:${member_email}`, kind: 'direct', last_message_at, participants }
     }
     const rows = [direct('ola@a.no'), direct('kari@a.no', '2026-01-01'), direct('Ola@a.no', '2026-01-02')]
     expect(recentDirectContacts(rows, 'me@a.no')).toEqual(['Ola@a.no', 'kari@a.no'])

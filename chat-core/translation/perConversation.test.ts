@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
+import type { Message } from '../api/types.ts'
 import {
   createNuvraSettingsStore,
   effectiveNuvraSettings,
   lastMessageNotMine,
   shouldAutoSuggest,
 } from '../assistant/nuvraSettings.ts'
-import type { Message } from '../api/types.ts'
 import { directWith, INGRID, JONAS } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { createTranslationStore, translationOf } from './translations.ts'
@@ -55,7 +55,8 @@ test('the assistant proposes answers only where it may read', async () => {
   const settings = effectiveNuvraSettings(row(), store.getState().settings[ref])
   expect(settings.nuvraRead).toBe(true)
 
-  const message = (sender_email: string, body: string): Message => ({ message_seq: 1, created_at: '', sender_email, body })
+  const message = (sender_email: string, body: string): Message =>
+    ({ message_seq: 1, conversation_id: ref, created_at: '', sender_email, body })
   const asked = lastMessageNotMine([message(JONAS, 'Kommer du?'), message(INGRID, ' ')], INGRID)
   expect(asked?.body).toBe('Kommer du?')
   expect(lastMessageNotMine([message(JONAS, 'Kommer du?'), message(INGRID, 'Ja')], INGRID)).toBeNull()

@@ -130,7 +130,7 @@ export const messageKey = (ref: ConversationRef, seq: number) => `${ref}:${seq}`
 export function translationOf(
   message: Message,
   { onDemand, showingOriginal }: Pick<TranslationState, 'onDemand' | 'showingOriginal'>,
-  ref: ConversationRef = message.conversation_id ?? '',
+  ref: ConversationRef = message.conversation_id,
 ): { translation: Translation | null; showingOriginal: boolean } {
   const key = messageKey(ref, message.message_seq)
   return { translation: message.translated ?? onDemand[key] ?? null, showingOriginal: showingOriginal[key] === true }

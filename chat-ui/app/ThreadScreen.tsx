@@ -1,4 +1,5 @@
 import { useStore } from 'zustand'
+import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { conversationTitle } from '../../chat-core/chat/titles.ts'
 import { ConversationComposer } from '../composer/ConversationComposer.tsx'
@@ -20,7 +21,7 @@ export function ThreadScreen({ onBack }: { onBack?: () => void }) {
   return conversation && <Thread key={conversation} conversation={conversation} onBack={onBack} />
 }
 
-function Thread({ conversation, onBack }: { conversation: string; onBack?: () => void }) {
+function Thread({ conversation, onBack }: { conversation: ConversationRef; onBack?: () => void }) {
   const people = usePeopleOf(conversation)
   const isChoosing = useStore(useStores().threadOverlays, state => state.selected.length > 0)
   const title = useChat(state => {

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { listedConversations } from '../conversations/listed.ts'
 import { shortcutFromEvent, type PressedShortcut } from '../shell/shortcuts.ts'
 import { useStores, type Stores } from '../stores.tsx'
@@ -50,12 +51,12 @@ function act({ id, n = 0 }: PressedShortcut, stores: Stores): boolean {
 /** With no conversation open, the way up begins at the last and the way down at the first. */
 function openNeighbour(stores: Stores, step: 1 | -1, around = false): boolean {
   const refs = listedConversations(stores).map(row => row.conversation_id)
-  const at = refs.indexOf(stores.chat.getState().activeId ?? '')
+  const at = refs.findIndex(ref => ref === stores.chat.getState().activeId)
   const next = at < 0 ? (step > 0 ? 0 : refs.length - 1) : at + step
   return open(stores, refs[around ? (next + refs.length) % refs.length : next])
 }
 
-function open({ chat }: Stores, ref: string | undefined): boolean {
+function open({ chat }: Stores, ref: ConversationRef | undefined): boolean {
   if (ref) void chat.getState().openConversation(ref)
   return ref !== undefined
 }

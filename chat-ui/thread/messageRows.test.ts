@@ -10,7 +10,14 @@ const now = new Date('2026-03-30T12:00')
 /** `5 kari 10:00` is message 5; a time may have a day in front of it. */
 function message(text: string, more: Partial<Message> = {}): Message {
   const [seq = '', name = '', ...time] = text.split(' ')
-  return { message_seq: Number(seq), sender_email: `${name}@x.no`, body: text, created_at: at(time), ...more }
+  return {
+    message_seq: Number(seq),
+    conversation_id: 'a:1',
+    sender_email: `${name}@x.no`,
+    body: text,
+    created_at: at(time),
+    ...more,
+  }
 }
 const at = (time: string[]) => (time.length > 1 ? time.join('T') : `2026-03-30T${time[0]}`)
 const waiting = (time: string) =>

@@ -43,12 +43,13 @@ export async function openDevice(
       const { message } = await sendMessage(client, ref, await secure().encryptForConversation(client, conversation, text))
       if (!message) throw new Error('The workspace answered no message')
       secure().recordOwn(ref, message.message_seq, { text, sender: me, at: message.created_at })
-      return message
+      return { ...message, conversation_id: ref }
     },
     /** The texts of the newest page, or of the one before a message; null for what this device can't read. */
     async read(ref: ConversationRef, beforeSeq?: number): Promise<(string | null)[]> {
       const { messages = [] } = await listMessages(client, ref, { beforeSeq })
-      return secure().decryptMessages(ref, messages).map(message => (message.unreadable ? null : message.body))
+      const rows = messages.map(message => ({ ...message, conversation_id: ref }))
+      return secure().decryptMessages(ref, rows).map(message => (message.unreadable ? null : message.body))
     },
     remove: (ref: ConversationRef, seq: number) => removeMessage(client, ref, seq),
   }

@@ -1,8 +1,8 @@
 import type { Message, MessageAttachment } from '../../../chat-core/api/types.ts'
 import { isDriveAttachment, isImageAttachment } from '../../../chat-core/attachments/links.ts'
+import styles from './AttachmentList.module.css'
 import { FileAttachment } from './FileAttachment.tsx'
 import { ImageAttachment } from './ImageAttachment.tsx'
-import styles from './AttachmentList.module.css'
 import type { AttachmentPlace } from './useAttachmentUrl.ts'
 import { VideoAttachment } from './VideoAttachment.tsx'
 import { VoiceMessage } from './VoiceMessage.tsx'
@@ -11,7 +11,7 @@ export type AttachmentProps = { place: AttachmentPlace; attachment: MessageAttac
 
 /** The files that came with a message, each in the way that fits it. */
 export function AttachmentList({ message, mine }: { message: Message; mine: boolean }) {
-  const { conversation_id: conversationId = '', message_seq: messageSeq, attachments = [] } = message
+  const { conversation_id: conversationId, message_seq: messageSeq, attachments = [] } = message
   if (attachments.length === 0) return null
   return (
     <div className={styles.list}>

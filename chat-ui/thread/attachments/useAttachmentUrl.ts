@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useState } from 'react'
+import type { ConversationRef } from '../../../chat-core/api/types.ts'
 import { useStores } from '../../stores.tsx'
 
 /** Which attachment of which message. */
-export type AttachmentPlace = { conversationId: string; messageSeq: number; index: number }
+export type AttachmentPlace = { conversationId: ConversationRef; messageSeq: number; index: number }
 
 /** A second failure this soon isn't the address running out. */
 const RELOAD_MS = 60_000

@@ -41,7 +41,7 @@ export function SharedPlace({ place, message, mine }: { place: Place; message: M
           label="Stopp deling"
           accessibilityLabel="Stopp deling av posisjon"
           tone="danger"
-          onPress={() => void stopLiveShare(chat, message.conversation_id ?? '', message.message_seq)}
+          onPress={() => void stopLiveShare(chat, message.conversation_id, message.message_seq)}
         />
       )}
     </div>

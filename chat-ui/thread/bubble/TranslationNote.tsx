@@ -12,7 +12,7 @@ type TranslationNoteProps = {
 /** Tells that the words above are a translation, and leads to the original and back. */
 export function TranslationNote({ message, mine, showsOriginal }: TranslationNoteProps) {
   const { translations } = useStores()
-  const { conversation_id: ref = '', message_seq: seq, translation: sent } = message
+  const { conversation_id: ref, message_seq: seq, translation: sent } = message
   const [about, action, label] = sent
     ? [
         mine ? '🌍 Sendt oversatt' : '🌍 Oversatt av avsenderen',
