@@ -143,6 +143,8 @@ export function ComposerInput({
             value={value}
             readOnly={disabled}
             placeholder={placeholderFor(waiting, placeholder)}
+            // Else the engine writes unsent words to the disk.
+            autoComplete="off"
             aria-activedescendant={marked ? markedId : undefined}
             spellCheck={spellcheck}
             autoCorrect={spellcheck ? 'on' : 'off'}

@@ -23,7 +23,6 @@ export function SearchField({ value, onChange, ref, size = 38, className, ...res
       className={classes(styles.search, className)}
       autoCapitalize="off"
       autoCorrect="off"
-      autoComplete="off"
       spellCheck={false}
       style={{ height: size - 2 }}
       value={value}

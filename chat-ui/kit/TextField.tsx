@@ -4,6 +4,7 @@ import type { IconName } from '../icons/glyphs.ts'
 import { classes } from './classes.ts'
 import styles from './TextField.module.css'
 
+/** Unless `autoComplete` says otherwise, the engine keeps nothing of what is written in a field. */
 type FieldProps = {
   /** Stands above the field. A field without one needs an `aria-label`. */
   label?: string
@@ -24,6 +25,7 @@ export function TextField({ label, hint, error, icon, trailing, onChange, classN
     <Field {...{ id, label, hint, error, icon, trailing, className }}>
       <input
         type="text"
+        autoComplete="off"
         {...describe(id, hint, error)}
         onChange={event => onChange?.(event.target.value)}
         {...rest}
@@ -46,6 +48,7 @@ export function TextArea({
   return (
     <Field {...{ id, label, hint, error, icon, trailing, className }}>
       <textarea
+        autoComplete="off"
         {...describe(id, hint, error)}
         rows={rows}
         onChange={event => onChange?.(event.target.value)}

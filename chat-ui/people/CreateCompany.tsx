@@ -63,7 +63,6 @@ export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
           placeholder="123 456 789"
           inputMode="numeric"
           autoCapitalize="off"
-          autoComplete="off"
           autoCorrect="off"
           spellCheck={false}
           maxLength={11}

@@ -191,7 +191,6 @@ function Passphrase({ label, placeholder = label, autoFocus, value, onChange }: 
     <TextField
       type="password"
       aria-label={label}
-      autoComplete="off"
       autoCapitalize="none"
       {...{ placeholder, autoFocus, value, onChange }}
     />

@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Rectangle } from '../../desktop/platform.ts'
 import { connectDevTools, type DevToolsSession } from './devtools.ts'
+import { forgetTabs, prepareProfile } from './profile.ts'
 
 /** A window of the engine that shows nothing yet. */
 export type BlankPage = {
@@ -70,6 +71,7 @@ export async function startEngine({ executable, profile, title, flags }: EngineO
   const markup = `<meta name="color-scheme" content="light dark"><title>${title}</title>`
   const blankAddress = (page: number) => `data:text/html,${encodeURIComponent(markup)}#${page}`
 
+  prepareProfile(profile)
   const browserProcess = spawn(
     executable,
     [...common, ...flags, '--remote-debugging-pipe', '--keep-alive-for-test', `--app=${blankAddress(1)}`],
@@ -144,6 +146,7 @@ export async function startEngine({ executable, profile, title, flags }: EngineO
       const overdue = setTimeout(() => browserProcess.kill('SIGKILL'), 5000)
       await exited
       clearTimeout(overdue)
+      forgetTabs(profile)
     },
   }
 }

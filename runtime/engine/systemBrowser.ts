@@ -1,8 +1,7 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { connectDevTools, type DevToolsSession } from './devtools.ts'
+import { prepareProfile } from './profile.ts'
 
 /**
  * Stands in for the person's browser where that can't go: to a workspace on this machine, whose names and certificate
@@ -25,7 +24,8 @@ export function createSystemBrowser(world: {
   let running: { browser: DevToolsSession; exited: Promise<void> } | null = null
 
   function start() {
-    keepLinksToOurselves(profile, scheme)
+    // The engine would ask the person which program a link of ours is for.
+    prepareProfile(profile, { protocol_handler: { excluded_schemes: { [scheme]: true } } })
     const program = spawn(
       executable,
       [...flags, `--user-data-dir=${profile}`, '--remote-debugging-pipe', '--no-startup-window', '--keep-alive-for-test'],
@@ -69,12 +69,4 @@ export function createSystemBrowser(world: {
       await exited
     },
   }
-}
-
-/** The engine would ask the person which program such a link is for. */
-function keepLinksToOurselves(profile: string, scheme: string): void {
-  const file = join(profile, 'Default', 'Preferences')
-  if (existsSync(file)) return
-  mkdirSync(join(profile, 'Default'), { recursive: true })
-  writeFileSync(file, JSON.stringify({ protocol_handler: { excluded_schemes: { [scheme]: true } } }))
 }
