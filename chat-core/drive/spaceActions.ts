@@ -1,0 +1,82 @@
+import { listAllSpaces, postSpace } from '../api/drive.ts'
+import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api/driveErrors.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import type { DriveSpace } from '../api/driveRecords.ts'
+import { keepSame } from '../chat/sameValue.ts'
+import { sameAccount } from '../chat/world.ts'
+import { runChange } from './changes.ts'
+import type { Listing } from './listActions.ts'
+import { emptySpace, type DriveWorld, type SpaceActions } from './state.ts'
+
+/** The rooms, and which of them is selected. There is always one, as long as there are any. */
+export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing): SpaceActions {
+  const { getState: get, setState: set } = drive
+
+  function select(spaceId: string | null): void {
+    listing.drop()
+    set({ ...emptySpace, spaceId })
+    if (spaceId) void get().refresh()
+  }
+
+  const actions: SpaceActions = {
+    async probe() {
+      if (get().supported === null) await actions.refreshSpaces()
+    },
+
+    async refreshSpaces() {
+      if (get().loadingSpaces) return
+      const isCurrent = sameAccount(chat.getState)
+      set({ loadingSpaces: true, spacesError: null })
+      try {
+        const spaces = await listAllSpaces(chat.getState().client)
+        if (!isCurrent()) return
+        set(state => ({
+          ...clearSessionExpiredErrors(state),
+          spaces: keepSame(state.spaces as DriveSpace[], spaces),
+          spacesLoaded: true,
+          loadingSpaces: false,
+          supported: true,
+          refused: false,
+        }))
+        if (!spaces.some(space => space.space_id === get().spaceId)) select(usualSpace(spaces))
+      } catch (error) {
+        if (!isCurrent()) return
+        const status = error instanceof ZeltoHttpError ? error.status : 0
+        if (isDeniedError(error)) {
+          set({ spaces: [] })
+          select(null)
+        }
+        set({
+          loadingSpaces: false,
+          spacesLoaded: true,
+          refused: status === 403,
+          ...(status === 404
+            ? { supported: false }
+            : { spacesError: driveErrorText(error, 'Kunne ikke hente rommene i Filer.') }),
+        })
+      }
+    },
+
+    selectSpace(spaceId) {
+      if (spaceId !== get().spaceId) select(spaceId)
+    },
+
+    async createSpace(body) {
+      let made: DriveSpace | null = null
+      await runChange({ chat, drive }, {
+        failed: 'Kunne ikke opprette rommet.',
+        send: client => postSpace(client, body),
+        apply(space) {
+          made = space
+          set(({ spaces }) => ({ spaces: [space, ...spaces.filter(one => one.space_id !== space.space_id)] }))
+          actions.selectSpace(space.space_id)
+        },
+      })
+      return made
+    },
+  }
+  return actions
+}
+
+const usualSpace = (spaces: readonly DriveSpace[]) =>
+  (spaces.find(({ kind }) => kind === 'personal') ?? spaces[0])?.space_id ?? null
