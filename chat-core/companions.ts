@@ -10,6 +10,13 @@ import { createMoving } from './chat/moving.ts'
 import { createReactions } from './chat/reactions.ts'
 import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
+import { createDriveCardStore } from './drive/cards.ts'
+import { createDriveStore } from './drive/driveStore.ts'
+import { probeDrive } from './drive/probing.ts'
+import { createDriveSelectionStore } from './drive/selection.ts'
+import { createDriveSortStore } from './drive/sorting.ts'
+import { createDriveUserNames } from './drive/userNames.ts'
+import { createDriveViewsStore } from './drive/views.ts'
 import { createNotificationActions } from './notifications/actions.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
 import { createPhonebookStore } from './phonebook/phonebook.ts'
@@ -35,6 +42,10 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const nuvraSettings = createNuvraSettingsStore(chat)
   const translations = createTranslationStore(chat)
   const preferences = createChatPreferencesStore(chat, { profile })
+  const driveSort = createDriveSortStore()
+  const drive = createDriveStore(chat, { driveSort })
+  const driveUserNames = createDriveUserNames(chat)
+  probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
     attachmentLinks,
@@ -42,6 +53,12 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     catchUp: createCatchUp(chat),
     chatFlags: createChatFlagsStore(chat, { profile }),
     conversationActions: createConversationActions(chat),
+    drive,
+    driveCards: createDriveCardStore(chat),
+    driveSelection: createDriveSelectionStore(),
+    driveSort,
+    driveUserNames,
+    driveViews: createDriveViewsStore(chat, { drive, driveUserNames }),
     mediaPrefs,
     messageSearch: createMessageSearch(chat, { secure }),
     moving: createMoving(chat, {

@@ -65,10 +65,11 @@ function createStores(): Stores {
   })
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
+  const companions = createCompanions(chat, { cache, secure: engine, messageActions })
   return {
-    ...createCompanions(chat, { cache, secure: engine, messageActions }),
+    ...companions,
     cache,
-    capabilities: createCapabilitiesStore(chat),
+    capabilities: createCapabilitiesStore(chat, companions),
     chat,
     composer,
     manifests: createAppManifestStore(chat),

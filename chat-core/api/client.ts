@@ -319,7 +319,8 @@ async function readText(response: Response): Promise<string> {
   }
 }
 
-async function unlessSilent<T>(read: Promise<T>): Promise<T> {
+/** Fails when nothing more of an answer's body comes. */
+export async function unlessSilent<T>(read: Promise<T>): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const silence = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error('The answer broke off')), SILENT_BODY_MS)

@@ -2,7 +2,7 @@ import { uploadDriveFile } from '../api/drive.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { clearSessionExpiredErrors, driveErrorText } from '../api/driveErrors.ts'
 import type { PickedFile } from '../api/types.ts'
-import { sameAccount } from '../chat/world.ts'
+import { sameAccount } from '../chat/accountChange.ts'
 import { newUuid } from '../uuid.ts'
 import {
   currentFolderId, sameLocation, withoutFile, type DriveFields, type DriveWorld, type ListActions,

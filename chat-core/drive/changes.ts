@@ -2,7 +2,7 @@
 import type { ApiClient } from '../api/client.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sameAccount } from '../chat/world.ts'
+import { sameAccount } from '../chat/accountChange.ts'
 import type { DriveStore } from './state.ts'
 
 type Stores = { chat: ChatStore; drive: DriveStore }

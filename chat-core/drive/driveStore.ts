@@ -9,9 +9,9 @@ import { createSpaceActions } from './spaceActions.ts'
 import { emptyDrive, type DriveState, type DriveStore } from './state.ts'
 
 /** The person's files, from all companies. Starts anew when another account opens. */
-export function createDriveStore(chat: ChatStore, { sorting }: { sorting: DriveSortStore }): DriveStore {
+export function createDriveStore(chat: ChatStore, { driveSort }: { driveSort: DriveSortStore }): DriveStore {
   const drive = createStore<DriveState>()((_set, _get, store) => {
-    const world = { chat, drive: store, sorting }
+    const world = { chat, drive: store, driveSort }
     const listing = createListActions(world)
     return {
       ...emptyDrive,
@@ -21,7 +21,7 @@ export function createDriveStore(chat: ChatStore, { sorting }: { sorting: DriveS
       ...createOpenFile(world),
     }
   })
-  sorting.subscribe(() => void drive.getState().refresh())
+  driveSort.subscribe(() => void drive.getState().refresh())
   onAccountChange(chat, () => drive.setState(emptyDrive))
   return drive
 }

@@ -1,8 +1,8 @@
 import { listSpaceFiles, postFolder } from '../api/drive.ts'
 import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api/driveErrors.ts'
 import type { DriveFile, DriveFolder } from '../api/driveRecords.ts'
-import { sameValue } from '../chat/sameValue.ts'
-import { sameAccount } from '../chat/world.ts'
+import { sameValue } from '../values.ts'
+import { sameAccount } from '../chat/accountChange.ts'
 import { runChange } from './changes.ts'
 import { driveListParams } from './sorting.ts'
 import { currentFolderId, sameLocation, type DriveWorld, type ListActions, type PathEntry } from './state.ts'
@@ -14,7 +14,7 @@ export type Listing = {
 }
 
 /** The list of one folder, or of the room's trash. */
-export function createListActions({ chat, drive, sorting }: DriveWorld): Listing {
+export function createListActions({ chat, drive, driveSort }: DriveWorld): Listing {
   const { getState: get, setState: set } = drive
   /** The newest request wins. */
   let latest = 0
@@ -31,7 +31,7 @@ export function createListActions({ chat, drive, sorting }: DriveWorld): Listing
         q: query,
         trashed,
         cursor,
-        ...driveListParams(sorting.getState()),
+        ...driveListParams(driveSort.getState()),
       })
       return isCurrent() ? page : null
     } catch (error) {

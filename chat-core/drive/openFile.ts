@@ -2,7 +2,7 @@ import { getDriveFile, listVersions, restoreFile, trashFile, updateDriveFile, up
 import type { ApiClient } from '../api/client.ts'
 import { driveErrorText, isDeniedError, isGoneError } from '../api/driveErrors.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
-import { sameAccount } from '../chat/world.ts'
+import { sameAccount } from '../chat/accountChange.ts'
 import { withProgress } from './batchUpload.ts'
 import { runChange } from './changes.ts'
 import { closedFile, replaceFile, withoutFile, type DriveWorld, type OpenFileActions } from './state.ts'

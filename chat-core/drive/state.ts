@@ -93,7 +93,7 @@ export type DriveState = DriveFields & SpaceActions & ListActions & OpenFileActi
 export type DriveStore = StoreApi<DriveState>
 
 /** What the parts of the store work with. */
-export type DriveWorld = { chat: ChatStore; drive: DriveStore; sorting: DriveSortStore }
+export type DriveWorld = { chat: ChatStore; drive: DriveStore; driveSort: DriveSortStore }
 
 export const closedFile = {
   activeId: null,

@@ -15,7 +15,10 @@ const probes: Partial<Record<Capability, Probe>> = {
 /** What the account may use. Missing: not known yet. */
 export type CapabilitiesStore = StoreApi<Capabilities>
 
-export function createCapabilitiesStore(chat: ChatStore): CapabilitiesStore {
+/** A feature whose own store finds out whether the account has it; null: not known yet. */
+type Feature = { subscribe(listener: (state: { supported: boolean | null }) => void): unknown }
+
+export function createCapabilitiesStore(chat: ChatStore, { drive }: { drive?: Feature } = {}): CapabilitiesStore {
   const store = createStore<Capabilities>(() => ({}))
   let asked = ''
 
@@ -27,6 +30,10 @@ export function createCapabilitiesStore(chat: ChatStore): CapabilitiesStore {
   }
 
   onAccountChange(chat, () => store.setState({}, true))
+  drive?.subscribe(({ supported }) => {
+    const known = supported ?? undefined
+    if (store.getState().drive !== known) store.setState({ drive: known })
+  })
   chat.subscribe(({ status, adoption, company }) => {
     const question = status === 'ready' && company ? `${adoption}|${company}` : ''
     if (question === asked) return

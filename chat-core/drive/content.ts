@@ -1,0 +1,38 @@
+/** What is in a document: to be shown, or saved to disk. */
+import { getFileContent } from '../api/drive.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { loadDocumentBlob, type LoadedDocument, type LoadOptions } from '../documents/loading.ts'
+
+type VersionOption = { versionId?: string | null }
+
+export const loadDriveDocument = (
+  chat: ChatStore,
+  fileId: string,
+  { versionId, ...options }: LoadOptions & VersionOption = {},
+): Promise<LoadedDocument> =>
+  loadDocumentBlob(
+    chat,
+    client => getFileContent(client, fileId, { versionId, download: options.download, signal: options.signal }),
+    options,
+  )
+
+/** The engine reads the bytes behind the address when it gets round to it. */
+const SAVE_MS = 10_000
+
+/** Hands the document to the folder for downloads. Answers when its bytes are here; rejects when they don't come. */
+export async function downloadDriveFile(
+  chat: ChatStore,
+  fileId: string,
+  name: string,
+  { versionId }: VersionOption = {},
+): Promise<void> {
+  const { url, release } = await loadDriveDocument(chat, fileId, { versionId, download: true })
+  setTimeout(release, SAVE_MS)
+  const link = document.createElement('a')
+  link.href = url
+  link.download = name || 'dokument'
+  link.rel = 'noopener'
+  document.body.append(link)
+  link.click()
+  link.remove()
+}

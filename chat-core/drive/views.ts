@@ -1,0 +1,214 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import {
+  listFavoriteFiles, listRecentFiles, listSharedWithMe, postVersionPromote, searchDrive, setFavorite,
+} from '../api/drive.ts'
+import { driveErrorText } from '../api/driveErrors.ts'
+import type { DriveFile, DriveFilters, DriveFolder, DriveListing } from '../api/driveRecords.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { runChange } from './changes.ts'
+import { createFileDetails, noDetails, type DetailActions, type DetailFields } from './fileDetails.ts'
+import { createFolderActions, type FolderActions } from './folderActions.ts'
+import { append, fileId, folderId, keepRecords } from './listActions.ts'
+import { findDriveFile, patchDriveFile } from './records.ts'
+import { replaceFile, withoutFile, type DriveStore } from './state.ts'
+import type { DriveUserNames } from './userNames.ts'
+
+export type DriveView = 'recent' | 'favorites' | 'shared' | 'search'
+
+export const driveViewLabels: Readonly<Record<DriveView, string>> = {
+  recent: 'Nylige',
+  favorites: 'Favoritter',
+  shared: 'Delt med meg',
+  search: 'Søk i alle rom',
+}
+
+type ViewFields = DetailFields & {
+  /** Null: the room's own list is shown. */
+  view: DriveView | null
+  files: readonly DriveFile[]
+  folders: readonly DriveFolder[]
+  cursor: string | null
+  loading: boolean
+  loaded: boolean
+  error: string | null
+  /** What the search looks for. */
+  query: string
+  filters: DriveFilters
+}
+
+type ViewActions = {
+  open(view: DriveView): void
+  close(): void
+  /** In all rooms. Without filters, those of the last search hold. */
+  search(text: string, filters?: DriveFilters): void
+  refresh(): Promise<void>
+  loadMore(): Promise<void>
+  toggleFavorite(fileId: string): Promise<boolean>
+  /** Makes an older version of the document the current one. */
+  promoteVersion(fileId: string, versionId: string, revision: number): Promise<boolean>
+}
+
+/** Lists across rooms, and what is known of single documents and folders. */
+export type DriveViewsState = ViewFields & ViewActions & DetailActions & FolderActions
+export type DriveViewsStore = StoreApi<DriveViewsState>
+
+export type ViewsWorld = { chat: ChatStore; drive: DriveStore; driveViews: DriveViewsStore; driveUserNames: DriveUserNames }
+
+/** A search for less finds too much. */
+export const SHORTEST_DRIVE_QUERY = 2
+
+const emptyList = { files: [], folders: [], cursor: null, loading: false, loaded: false, error: null }
+const nothing: ViewFields = { ...noDetails, ...emptyList, view: null, query: '', filters: {} }
+
+export function createDriveViewsStore(
+  chat: ChatStore,
+  { drive, driveUserNames }: { drive: DriveStore; driveUserNames: DriveUserNames },
+): DriveViewsStore {
+  const driveViews = createStore<DriveViewsState>()((set, get, store) => {
+    const world = { chat, drive, driveViews: store, driveUserNames }
+    /** The newest request wins. */
+    let latest = 0
+    const favorites = new Map<string, Promise<unknown>>()
+
+    /** Asks for one page, and answers null when nobody waits for it any more. */
+    async function fetchPage(cursor: string | null, failed: string): Promise<DriveListing | null> {
+      const isSameAccount = sameAccount(chat.getState)
+      const request = ++latest
+      set({ loading: true, error: null })
+      try {
+        const page = await fetchDriveView(chat, get(), cursor)
+        return request === latest && isSameAccount() ? page : null
+      } catch (error) {
+        if (request === latest && isSameAccount()) set({ loading: false, loaded: true, error: driveErrorText(error, failed) })
+        return null
+      }
+    }
+
+    return {
+      ...nothing,
+      ...createFileDetails(world),
+      ...createFolderActions(world),
+
+      open(view) {
+        if (view === get().view) return
+        latest += 1
+        set({ ...emptyList, view })
+        if (view !== 'search') void get().refresh()
+      },
+      close() {
+        if (!get().view) return
+        latest += 1
+        set({ ...emptyList, view: null, query: '' })
+      },
+      search(query, filters = get().filters) {
+        latest += 1
+        set({ ...emptyList, view: 'search', query, filters })
+        void get().refresh()
+      },
+
+      async refresh() {
+        const { view, query } = get()
+        if (!view) return
+        if (view === 'search' && query.trim().length < SHORTEST_DRIVE_QUERY) {
+          latest += 1
+          set({ ...emptyList, loaded: true })
+          return
+        }
+        const page = await fetchPage(null, 'Kunne ikke hente listen.')
+        if (!page) return
+        set(state => ({
+          files: keepRecords(state.files, page.files, fileId),
+          folders: keepRecords(state.folders, page.folders, folderId),
+          cursor: page.next_cursor,
+          loading: false,
+          loaded: true,
+        }))
+      },
+
+      async loadMore() {
+        const { view, cursor, loading } = get()
+        if (!view || !cursor || loading) return
+        const page = await fetchPage(cursor, 'Kunne ikke hente flere.')
+        if (!page) return
+        set(state => ({
+          files: append(state.files, page.files, fileId),
+          folders: append(state.folders, page.folders, folderId),
+          cursor: page.next_cursor,
+          loading: false,
+        }))
+      },
+
+      async toggleFavorite(id) {
+        const file = findDriveFile(world, id)
+        if (!file) return false
+        const isCurrent = sameAccount(chat.getState)
+        const favorite = !file.favorite
+        // A rename may have come in the meantime, so the mark alone changes on the record that is there by then.
+        const mark = (value: boolean) => {
+          const now = findDriveFile(world, id)
+          if (now) patchDriveFile(world, { ...now, favorite: value })
+        }
+        mark(favorite)
+        // Two quick presses must reach the server in their order.
+        const { client } = chat.getState()
+        const sent = (favorites.get(id) ?? Promise.resolve()).then(() => setFavorite(client, id, favorite))
+        const settled = sent.catch(() => null)
+        favorites.set(id, settled)
+        try {
+          const answer = await sent
+          const isLast = favorites.get(id) === settled
+          if (!isCurrent() || !isLast) return true
+          mark(answer?.favorite ?? favorite)
+          if (!favorite && get().view === 'favorites') set(({ files }) => ({ files: withoutFile(files, id) }))
+          return true
+        } catch (error) {
+          if (!isCurrent()) return false
+          if (favorites.get(id) === settled) mark(!favorite)
+          const failed = favorite ? 'Kunne ikke legge til favoritt.' : 'Kunne ikke fjerne favoritten.'
+          drive.setState({ actionError: driveErrorText(error, failed) })
+          return false
+        } finally {
+          if (favorites.get(id) === settled) favorites.delete(id)
+        }
+      },
+
+      promoteVersion: (id, versionId, revision) =>
+        runChange({ chat, drive }, {
+          failed: 'Kunne ikke gjøre versjonen gjeldende.',
+          send: client => postVersionPromote(client, id, versionId, revision),
+          apply(file) {
+            patchDriveFile(world, file)
+            if (drive.getState().activeId === id) void drive.getState().loadVersions()
+          },
+        }),
+    }
+  })
+
+  onAccountChange(chat, () => driveViews.setState(nothing))
+  // What changes on the open document's own screen must not be old in the list behind it.
+  drive.subscribe(({ active }, before) => {
+    if (active && active !== before.active) driveViews.setState(({ files }) => ({ files: replaceFile(files, active) }))
+  })
+  return driveViews
+}
+
+async function fetchDriveView(
+  chat: ChatStore,
+  { view, query, filters }: ViewFields,
+  cursor: string | null,
+): Promise<DriveListing> {
+  const { client } = chat.getState()
+  switch (view) {
+    case 'recent':
+      return listRecentFiles(client, { cursor })
+    case 'favorites':
+      return listFavoriteFiles(client, { cursor })
+    case 'shared':
+      return listSharedWithMe(client, { cursor })
+    case 'search':
+      return searchDrive(client, query, { cursor, filters })
+    case null:
+      return { files: [], folders: [], next_cursor: null }
+  }
+}
