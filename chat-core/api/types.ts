@@ -200,7 +200,9 @@ export type PendingMessage = {
   failed: boolean
   /** The conversation was end-to-end encrypted when this was written: it never leaves in the clear. */
   secure?: boolean
-  /** The text of a secure entry as the page's database keeps it. `body` is '' until it could be opened. */
+  /** When this was written, nobody knew whether the conversation is a secure one. */
+  unsure?: boolean
+  /** The text as the page's database keeps it when it is or may be secure. `body` is '' until it could be opened. */
   sealed?: string
   /** The finished envelope of a secure entry: every try posts this one. */
   envelope?: { ciphertext: unknown; mentions?: string[] }

@@ -32,7 +32,8 @@ export function createChatStore(world: ChatWorld = {}): ChatStore {
     const accounts = createAccounts(set, get, core, { lists, thread, outbox, events, drafts })
     let stopFollowingKeys: (() => void) | null = null
     store.subscribe((state, before) => {
-      if (state.pending !== before.pending) outbox.save()
+      const mayTell = state.conversations !== before.conversations && state.pending.some(entry => entry.unsure)
+      if (state.pending !== before.pending || mayTell) outbox.save()
     })
     return {
       ...signedOut,

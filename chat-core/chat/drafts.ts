@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
-import { isSecureConversation } from '../secure/conversations.ts'
+import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
 import type { KeptDraft } from '../storage/chatCache.ts'
 import { sameAccount } from './accountChange.ts'
 import { changeRow, findRow } from './rows.ts'
@@ -46,8 +46,8 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     showOnRow(ref)
     const { client, conversations } = get()
     const row = findRow(conversations, ref)
-    // A partial row doesn't tell whether the server may see the text.
-    if (!row || row.partial || isSecureConversation(row)) return
+    // The server may not see the text.
+    if (mayBeSecure(row)) return
     const text = textOf(ref)
     const isCurrent = sameAccount(get)
     try {
@@ -73,11 +73,11 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     // Before the answer, this would overwrite what the last run left behind.
     if (!locked) return
     const { conversations, session } = get()
-    const drafts = [...unsaved.keys()].map((conversationId): KeptDraft => {
-      const row = findRow(conversations, conversationId)
-      // Until the full row is here, the conversation may be a secure one.
-      return { conversationId, body: textOf(conversationId), secure: !row || row.partial || isSecureConversation(row) }
-    })
+    const drafts = [...unsaved.keys()].map((conversationId): KeptDraft => ({
+      conversationId,
+      body: textOf(conversationId),
+      secure: mayBeSecure(findRow(conversations, conversationId)),
+    }))
     const older = locked.filter(draft => !unsaved.has(draft.conversationId))
     void cache.saveDrafts(session, [...older, ...drafts])
   }

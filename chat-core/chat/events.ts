@@ -7,7 +7,7 @@ import { findMessage, mergeMessages } from './merging.ts'
 import type { Outbox } from './outbox.ts'
 import type { EventActions, Thread } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
-import { withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 /** What the server tells about one conversation while it is open. `id` is the position in its log. */
 export type ConversationEvent = { id?: number; conversation_id?: string; company?: string } & (
@@ -118,7 +118,7 @@ export function createEvents(
       core.keys().decryptMessages(ref, [{ ...message, conversation_id: ref }])[0]!
     const changed = reduceThreadEvent(open, event, { me, now: clock.now(), decrypt })
     // A text that was deleted just now must not stay in the list of conversations.
-    if (changed) set(state => ({ thread: changed, conversations: withSecurePreviews(core.keys(), state.conversations) }))
+    if (changed) set(state => ({ thread: changed, conversations: withSecureRows(core.keys(), state.conversations) }))
     return changed !== null
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Conversation } from '../api/types.ts'
-import { withoutKeys, type SecureEngine } from '../secure/engine.ts'
+import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import type { ChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
@@ -155,6 +155,7 @@ test('drafts that the server never got survive another account and a restart', a
   let hasKeys = true
   const keyListeners: (() => void)[] = []
   const secure: SecureEngine = {
+    ...noSecureEngine,
     forAccount: () => (hasKeys ? { ...withoutKeys, sealUnsent: btoa, openUnsent: atob } : withoutKeys),
     onKeysChanged: listener => (keyListeners.push(listener), () => {}),
   }

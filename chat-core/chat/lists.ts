@@ -19,7 +19,7 @@ import {
   upsertConversation,
 } from './rows.ts'
 import type { ListActions } from './state.ts'
-import { flightKey, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const DIRECTORY_AGE_MS = 60_000
 
@@ -103,7 +103,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       // The inbox also tells of guest conversations in companies that aren't mine.
       return slugs.includes(company) ? answered.has(company) : !row.guest
     }
-    const fresh = withSecurePreviews(core.keys(), rows.flat().map(row => drafts.keepIn(row, askedAt)))
+    const fresh = withSecureRows(core.keys(), rows.flat().map(row => drafts.keepIn(row, askedAt)))
     const conversations = joinLists(before, get().conversations, fresh, isGone)
     if (answered.size === 0) {
       return set({
@@ -135,7 +135,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       // Somebody left the conversation while its row was on the way.
       if (before && !now) return
       const row = drafts.keepIn(asRow({ ...now, ...answer.conversation }, ref, companies), askedAt)
-      const [shown] = withSecurePreviews(core.keys(), [row])
+      const [shown] = withSecureRows(core.keys(), [row])
       set(state => ({ conversations: upsertConversation(state.conversations, joinAnswer(before, now, shown!)) }))
     })
   }
@@ -160,7 +160,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
           const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary ?? {})
           return {
             companies,
-            conversations: conversations === before ? before : withSecurePreviews(core.keys(), conversations),
+            conversations: conversations === before ? before : withSecureRows(core.keys(), conversations),
             unreadTotal,
             accountUnread: keepSame(
               state.accountUnread,
@@ -187,7 +187,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     if (!isCurrent() || !get().stale || !snapshot?.conversations.length) return
     const { companies } = snapshot
     const company = get().company || (companies[0]?.slug ?? '')
-    set({ companies, company, conversations: withSecurePreviews(core.keys(), snapshot.conversations) })
+    set({ companies, company, conversations: withSecureRows(core.keys(), snapshot.conversations) })
     if (company) get().client.setCompany(company)
   }
 

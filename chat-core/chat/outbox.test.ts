@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { parseRef } from '../api/refs.ts'
 import { isSecureEnvelope } from '../secure/envelope.ts'
-import { withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
+import { noSecureEngine, withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
@@ -137,7 +137,7 @@ function testEngine(): SecureEngine & { texts: Map<string, string> } {
     recordOwn: (ref, seq, { text }) => void texts.set(`${ref}/${seq}`, text),
     securePreview: row => texts.get(`${row.conversation_id}/${row.last_message_seq}`) ?? null,
   }
-  return { texts, forAccount: () => account, onKeysChanged: () => () => undefined }
+  return { ...noSecureEngine, texts, forAccount: () => account }
 }
 
 test('a secure conversation that only the inbox knows never gets a text in the clear', async () => {

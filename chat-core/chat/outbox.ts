@@ -2,14 +2,14 @@ import { accountId } from '../../common/account.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { sendMessage, type OutgoingMessage } from '../api/teamChat.ts'
 import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
-import { isSecureConversation } from '../secure/conversations.ts'
+import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
 import { newUuid } from '../uuid.ts'
 import { sameAccount } from './accountChange.ts'
 import type { Lists } from './lists.ts'
-import { findRow, movedTo } from './rows.ts'
+import { findRow } from './rows.ts'
 import type { OutboxActions } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
-import { flightKey, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 export const outboxRetryMs = 30_000
 export const outboxMaxAgeMs = 86_400_000
@@ -78,7 +78,7 @@ export function createOutbox(
         touched.add(entry.conversationId)
       } catch (error) {
         if (!isCurrent()) return
-        const moved = movedTo(error)
+        const moved = followMove(core.keys(), entry.conversationId, error)
         if (moved && moved !== entry.conversationId) {
           change(clientToken, { conversationId: moved })
           void flushOutbox()
@@ -121,10 +121,10 @@ export function createOutbox(
     if (!findFullRow()) await lists.fetchRow(ref)
     const row = findFullRow()
     if (!row || !isCurrent()) throw new Error('the conversation is not known')
-    if (!entry.secure && !isSecureConversation(row)) return { body, translation, nuvra }
     if (entry.envelope) return entry.envelope
-    if (!entry.secure) change(clientToken, { secure: true })
     if (!body) throw new Error('the text is sealed under keys that are not loaded')
+    if (!entry.secure && !isSecureConversation(row)) return { body, translation, nuvra }
+    if (!entry.secure) change(clientToken, { secure: true })
     const envelope = await core.keys().encryptForConversation(get().client, row, body)
     if (isCurrent()) change(clientToken, { envelope })
     return envelope
@@ -152,7 +152,7 @@ export function createOutbox(
       const body = text.trim()
       if (!body || !ref) return
       const row = findRow(conversations, ref)
-      const isSecure = row !== undefined && isSecureConversation(row)
+      const isSecure = core.keys().staysSecure(row ?? { conversation_id: ref })
       const entry: PendingMessage = {
         clientToken: newUuid(),
         conversationId: ref,
@@ -160,7 +160,7 @@ export function createOutbox(
         createdAt: now(),
         queuedAt: now(),
         failed: false,
-        ...(isSecure && { secure: true }),
+        ...(isSecure ? { secure: true } : mayBeSecure(row) && { unsure: true }),
         ...(replyTo && { replyToSeq: replyTo.message_seq }),
         ...(translation && !isSecure && { translation }),
         ...(nuvra && !isSecure && { nuvra }),
@@ -182,9 +182,16 @@ export function createOutbox(
   return {
     actions,
 
-    /** Saves the outbox. Called on every change of it. */
+    /** Saves the outbox. Called on every change of it, and of the rows while somebody is unsure of a conversation. */
     save(): void {
-      if (isLoaded) void cache.saveOutbox(get().session, get().pending)
+      if (!isLoaded) return
+      const { conversations, pending, session } = get()
+      void cache.saveOutbox(session, pending.map(entry => {
+        if (!entry.unsure) return entry
+        const isStill = mayBeSecure(findRow(conversations, entry.conversationId))
+        // The records would tell the text.
+        return isStill ? { ...entry, translation: undefined, nuvra: undefined } : { ...entry, unsure: undefined }
+      }))
     },
 
     /** Joins what was left unsent with what has been written since the account was opened. */

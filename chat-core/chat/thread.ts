@@ -9,10 +9,10 @@ import { createDirectChats } from './directChats.ts'
 import type { Drafts } from './drafts.ts'
 import type { Events } from './events.ts'
 import type { Lists } from './lists.ts'
-import { changeRow, DIRECT, findRow, movedTo } from './rows.ts'
+import { changeRow, DIRECT, findRow } from './rows.ts'
 import type { Thread, ThreadActions } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
-import type { ChatCore, GetChat, SetChat } from './world.ts'
+import { followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const TYPING_PAUSE_MS = 3000
 
@@ -49,7 +49,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
         await lists.fetchRow(ref)
       } catch (error) {
         if (!isLatest()) return
-        const moved = movedTo(error)
+        const moved = followMove(core.keys(), ref, error)
         if (moved) return open(moved, ticket)
         const isRefused = error instanceof ZeltoHttpError && !error.isTransient
         return set({

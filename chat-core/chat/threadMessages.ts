@@ -4,9 +4,8 @@ import type { ConversationRef, Message, MessagePage, PendingMessage, ReadMark, W
 import { keepSame } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { findMessage, mergeMessages, THREAD_CAP } from './merging.ts'
-import { movedTo } from './rows.ts'
 import type { Thread } from './state.ts'
-import { flightKey, withSecurePreviews, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, followMove, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 /** After a long absence so many pages are fetched to close the gap to the messages that are here. */
 const GAP_PAGES = 4
@@ -92,7 +91,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
       if (isOpen()) takePage(ref, before, { ...page, messages, has_more: hasMore })
     } catch (error) {
       if (!(error instanceof ZeltoHttpError)) throw error
-      const moved = movedTo(error)
+      const moved = followMove(core.keys(), ref, error)
       if (moved && moved !== ref && isOpen()) void get().openConversation(moved, { following: true })
       else if (isCurrent() && error.status === 0) set({ offline: true })
       else if (isCurrent() && !error.isTransient) set({ error: 'kunne ikke hente meldingene' })
@@ -120,7 +119,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
       return {
         pending: withoutArrived(pending, page.messages),
         // The texts of encrypted messages come and go with the messages.
-        conversations: withSecurePreviews(core.keys(), conversations),
+        conversations: withSecureRows(core.keys(), conversations),
         thread: keepSame(thread, {
           ...thread,
           messages,

@@ -1,6 +1,6 @@
 import type { Drafts } from './drafts.ts'
 import type { Outbox } from './outbox.ts'
-import { withSecurePreviews, type ChatCore, type SetChat } from './world.ts'
+import { withSecureRows, type ChatCore, type SetChat } from './world.ts'
 
 /**
  * Reads everything again when the device's keys come, go or change: messages, previews and unsent texts that were
@@ -13,7 +13,7 @@ export function followKeys(set: SetChat, core: ChatCore, { drafts, outbox }: { d
       const messages = thread ? keys.decryptMessages(thread.conversationId, thread.messages) : []
       return {
         pending: core.cache.openSealed(session, pending),
-        conversations: withSecurePreviews(keys, conversations),
+        conversations: withSecureRows(keys, conversations),
         ...(thread && messages !== thread.messages && { thread: { ...thread, messages } }),
       }
     })

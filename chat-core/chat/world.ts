@@ -3,12 +3,14 @@ import { ApiClient } from '../api/client.ts'
 import { RateLimitGate } from '../api/rateLimit.ts'
 import type { Spans } from '../api/telemetry.ts'
 import type { Transport } from '../api/transport.ts'
-import type { Conversation, Session } from '../api/types.ts'
+import type { Conversation, ConversationRef, Session } from '../api/types.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import { SingleFlight } from '../flights.ts'
 import { createNoticeStore, type NoticeStore } from '../notices/notices.ts'
+import { isSecureConversation } from '../secure/conversations.ts'
 import { noSecureEngine, withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
+import { movedTo } from './rows.ts'
 import type { ChatState } from './state.ts'
 
 /**
@@ -72,9 +74,21 @@ export function createCore(world: ChatWorld, get: GetChat): ChatCore {
 /** Refreshes of one account never run twice at once; another account's don't wait for them. */
 export const flightKey = (session: Session | null, name: string) => `${session?.baseUrl}|${session?.me}|${name}`
 
-/** Gives secure conversations the text that this device keeps, in place of the server's preview. */
-export function withSecurePreviews(keys: SecureAccount, rows: Conversation[]): Conversation[] {
-  const shown = rows.map(row => {
+/** Where the server says that a conversation has moved to, if it does. A secure one stays secure there. */
+export function followMove(keys: SecureAccount, ref: ConversationRef, error: unknown): ConversationRef | null {
+  const moved = movedTo(error)
+  if (moved && keys.staysSecure({ conversation_id: ref })) keys.staysSecure({ conversation_id: moved, mode: 'secure' })
+  return moved
+}
+
+/**
+ * The rows as this device knows them: secure conversations stay secure, and show the text that is kept here in place of
+ * the server's preview.
+ */
+export function withSecureRows(keys: SecureAccount, rows: Conversation[]): Conversation[] {
+  const shown = rows.map(answer => {
+    const isOpened = keys.staysSecure(answer) && !isSecureConversation(answer)
+    const row = isOpened ? { ...answer, mode: 'secure' } : answer
     const preview = keys.securePreview(row)
     return preview === null || preview === row.last_message_preview ? row : { ...row, last_message_preview: preview }
   })

@@ -58,7 +58,8 @@ export function createNotificationActions(
     const row = known && !known.partial ? known : (await getConversation(client, ref)).conversation
     // Nobody knows whether the text may be sent as it is.
     if (!row) throw new Error()
-    if (isSecureConversation(row)) await replySecurely(session, answer)
+    const isSecure = isSecureConversation(row) || (await secure.isKnownSecure(accountId(session), ref))
+    if (isSecure) await replySecurely(session, answer)
     else await sendMessage(client, ref, { body: text, clientToken, replyToSeq })
   }
 

@@ -3,7 +3,7 @@ import { accountId } from '../../common/account.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
-import { withoutKeys, type SecureEngine } from '../secure/engine.ts'
+import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { filterHitsBySnippet, SearchHitCache, searchStatusLine } from './hits.ts'
 import { createMessageSearch, searchCompaniesFor, type SearchHit } from './messageSearch.ts'
 
@@ -12,7 +12,7 @@ const office = withWorkspace()
 /** Keys with one text that this device has kept. */
 function keeping(ref: ConversationRef, text: string, at: string): SecureEngine {
   return {
-    onKeysChanged: () => () => {},
+    ...noSecureEngine,
     forAccount: account => ({
       ...withoutKeys,
       search(query, only = ref) {

@@ -50,7 +50,12 @@ export function takeOver(backedUp: KeyRing, current: KeyRing): KeyRing {
   const records = new Map(backedUp.records)
   for (const [ref, messages] of current.records) records.set(ref, new Map([...(records.get(ref) ?? []), ...messages]))
   const { identity } = backedUp
-  return { ...backedUp, identity: { ...identity, publishedAt: null, backedUpPrekeys: identity.nextPrekeyId }, records }
+  return {
+    ...backedUp,
+    identity: { ...identity, publishedAt: null, backedUpPrekeys: identity.nextPrekeyId },
+    records,
+    conversations: new Set([...backedUp.conversations, ...current.conversations]),
+  }
 }
 
 export async function sealBackup(

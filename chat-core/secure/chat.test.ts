@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { accountId } from '../../common/account.ts'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
-import { INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
+import type { Conversation } from '../api/types.ts'
+import type { ChatWorld } from '../chat/chatStore.ts'
+import { createWire, INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { memoryKeyStorage } from './keyFile.ts'
 import { createSecureStore } from './store.ts'
@@ -23,10 +25,11 @@ afterEach(() => {
 const newMachine = () => ({ database: memoryDatabase(), keys: memoryKeyStorage() })
 
 /** The whole chat of one page, with its keys. */
-async function startChat(me: string, { database, keys }: ReturnType<typeof newMachine>) {
+async function startChat(me: string, { database, keys }: ReturnType<typeof newMachine>, world: ChatWorld = {}) {
   const secure = createSecureStore()
   const { engine, attach, publish, detach } = secure.getState()
-  const chat = await signIn(workspace, me, { secure: engine, cache: createChatCache(database, { secure: engine }) })
+  const cache = createChatCache(database, { secure: engine })
+  const chat = await signIn(workspace, me, { secure: engine, cache, ...world })
   await attach(keys, { accountId: accountId(sessionOf(me)), deviceName: 'Mac', platform: 'macos' })
   await publish(chat.getState().client)
   await chat.getState().refreshConversations()
@@ -97,3 +100,68 @@ test('two people chat, and nobody else ever has their words', async () => {
   for (const place of [stored, entries, logged]) expect(JSON.stringify(place)).not.toMatch(/kråkebolle/i)
   await Promise.all([ingrid.quit(), jonas.quit()])
 })
+
+/** The way to a server that answers something else for conversation rows. */
+function rowsFrom(me: string, answerRows: (answer: Response, isList: boolean) => Response | Promise<Response>): ChatWorld {
+  const { fetch } = createWire(workspace, me)
+  return {
+    async fetch(url, init) {
+      const [, id] = /\/conversations(?:\/([^/]+))?$/.exec(new URL(url).pathname) ?? [null, null]
+      const answer = await fetch(url, init)
+      return id === null || init.method !== 'GET' ? answer : answerRows(answer, id === undefined)
+    },
+  }
+}
+
+test('a server that leaves a secure conversation out, and lists it as an open one later, gets no text', async () => {
+  let edit = (rows: Conversation[]) => rows
+  const lying = rowsFrom(INGRID, async answer => {
+    const { conversation, conversations } = await answer.json()
+    return Response.json({ conversation: conversation && edit([conversation])[0], conversations: edit(conversations ?? []) })
+  })
+  const machine = newMachine()
+  let ingrid = await startChat(INGRID, machine, lying)
+  await ingrid.chat().startDirect(JONAS, undefined, { secure: true })
+  const ref = ingrid.chat().activeId!
+  edit = rows => rows.filter(row => row.mode !== 'secure')
+  await ingrid.chat().refreshConversations()
+  expect(ingrid.chat().conversations.some(row => row.conversation_id === ref)).toBe(false)
+  await ingrid.quit()
+
+  edit = rows => rows.map(row => ({ ...row, mode: null }))
+  ingrid = await startChat(INGRID, machine, lying)
+  await ingrid.chat().openConversation(ref)
+  await ingrid.chat().send('Kråkebolle')
+  expect(ingrid.chat().thread!.messages.at(-1)).toMatchObject({ body: 'Kråkebolle', secure: true })
+  await ingrid.quit()
+})
+
+test.each([['a secure', true], ['an open', false]])(
+  'what is written in %s conversation while its row is missing lies sealed, and goes when the row is back',
+  async (_, secure) => {
+    const entries: string[] = []
+    const { database, keys } = newMachine()
+    const machine = {
+      keys,
+      database: { ...database, set: (key: string, value: string) => (entries.push(value), database.set(key, value)) },
+    }
+    let isShut = false
+    const world = rowsFrom(INGRID, (answer, isList) => (isShut ? new Response('{}', { status: isList ? 403 : 503 }) : answer))
+    let ingrid = await startChat(INGRID, machine, world)
+    await ingrid.chat().startDirect(JONAS, undefined, { secure })
+    const ref = ingrid.chat().activeId!
+    isShut = true
+    await ingrid.chat().refreshConversations()
+    await ingrid.chat().send('Kråkebolle')
+    expect(ingrid.chat().pending).toMatchObject([{ body: 'Kråkebolle', failed: false }])
+    await ingrid.quit()
+    expect(entries.join()).not.toContain('Kråkebolle')
+
+    isShut = false
+    ingrid = await startChat(INGRID, machine, world)
+    await ingrid.chat().openConversation(ref)
+    await vi.waitFor(() => expect(ingrid.chat().thread!.messages.at(-1)?.body).toBe('Kråkebolle'))
+    expect(ingrid.chat().thread!.messages.at(-1)?.secure ?? false).toBe(secure)
+    await ingrid.quit()
+  },
+)

@@ -8,6 +8,10 @@ export const SECURE_EXPORT_REFUSED = 'Meldinger i en sikker samtale kan ikke lag
 
 export const isSecureConversation = (conversation: Pick<Conversation, 'mode'>) => conversation.mode === 'secure'
 
+/** Only the full row tells. Until it is here, nothing of the conversation may lie or leave in the clear. */
+export const mayBeSecure = (conversation: Conversation | undefined): boolean =>
+  !conversation || conversation.partial === true || isSecureConversation(conversation)
+
 export const isSecureMessage = (message: Pick<Message, 'secure' | 'ciphertext'>) =>
   message.secure === true || isSecureEnvelope(message.ciphertext)
 

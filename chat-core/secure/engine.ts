@@ -1,6 +1,6 @@
 import type { ApiClient } from '../api/client.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
-import { markUnreadable, securePlaceholder } from './conversations.ts'
+import { isSecureConversation, markUnreadable, securePlaceholder } from './conversations.ts'
 import type { SecureEnvelope } from './envelope.ts'
 
 /**
@@ -18,10 +18,18 @@ export type SecureEngine = {
    * can be opened, and those written before have to be sealed anew.
    */
   onKeysChanged(listener: () => void): () => void
+  /** Like `staysSecure`, for any account on this device. Rejects when its keys can't be read. */
+  isKnownSecure(account: string, ref: ConversationRef): Promise<boolean>
 }
 
 export type SecureAccount = {
   readonly ready: boolean
+
+  /**
+   * Whether the conversation is a secure one, or ever was. None of them goes back: a server that says so wants to read
+   * what is written next.
+   */
+  staysSecure(conversation: Pick<Conversation, 'conversation_id' | 'mode'>): boolean
 
   /**
    * Encrypts a text for everybody in the conversation (a full row: participants and mode). The answer is what to post
@@ -63,6 +71,7 @@ export type SecureHit = { conversationRef: ConversationRef; seq: number; record:
 /** An account without keys: it reads nothing, sends nothing and never passes a text through. */
 export const withoutKeys: SecureAccount = {
   ready: false,
+  staysSecure: isSecureConversation,
   encryptForConversation: async () => {
     throw new Error('secure: no keys for this account')
   },
@@ -79,4 +88,5 @@ export const withoutKeys: SecureAccount = {
 export const noSecureEngine: SecureEngine = {
   forAccount: () => withoutKeys,
   onKeysChanged: () => () => {},
+  isKnownSecure: async () => false,
 }

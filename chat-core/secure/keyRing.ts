@@ -16,6 +16,8 @@ export type KeyRing = {
   peers: Map<string, Map<string, PeerDevice>>
   /** The texts that were read or sent here, by conversation and message. They lie nowhere else. */
   records: Map<string, Map<number, SecureRecord>>
+  /** Every secure conversation that was ever listed here. */
+  conversations: Set<string>
   /** What threads tell about keys: by `personKey`, or under `log`. */
   events: Map<string, SecurityEvent[]>
   /** The last accepted head of the key log. */
@@ -47,13 +49,14 @@ export const newKeyRing = (deviceName: string, platform: string): KeyRing => ({
   sessions: new Map(),
   peers: new Map(),
   records: new Map(),
+  conversations: new Set(),
   events: new Map(),
   logHead: null,
 })
 
 /** The saved form, which backups hold too: other clients read it. */
 export function writeKeyRing(ring: KeyRing): string {
-  const { identity, sessions, peers, records, events, logHead } = ring
+  const { identity, sessions, peers, records, conversations, events, logHead } = ring
   return JSON.stringify({
     version: 1,
     identity: {
@@ -71,6 +74,7 @@ export function writeKeyRing(ring: KeyRing): string {
     records: toObject(records, messages => Object.fromEntries(messages)),
     events: Object.fromEntries(events),
     logHead,
+    conversations: [...conversations],
   })
 }
 
@@ -89,6 +93,8 @@ export function readKeyRing(text: string): KeyRing | null {
     ),
     peers: toMap(saved.peers, devices => toMap(devices, same)),
     records: toMap(saved.records, numbered),
+    // Other clients don't save this list.
+    conversations: new Set(saved.conversations ?? Object.keys(saved.records ?? {})),
     events: toMap(saved.events, same),
     logHead: saved.logHead ?? null,
   }
@@ -112,6 +118,7 @@ type Saved = {
   records?: Named<Named<SecureRecord>>
   events?: Named<SecurityEvent[]>
   logHead?: LogHead | null
+  conversations?: string[]
 }
 
 const same = <T>(value: T) => value

@@ -53,6 +53,15 @@ export function createSecureAccount(account: Account): SecureAccount {
   return {
     ready: true,
 
+    staysSecure(conversation) {
+      const { conversation_id: ref } = conversation
+      if (ring.conversations.has(ref)) return true
+      if (!isSecureConversation(conversation)) return false
+      ring.conversations.add(ref)
+      account.file.saveSoon()
+      return true
+    },
+
     async encryptForConversation(client, conversation, text) {
       const members = membersOf(conversation)
       if (!isSecureConversation(conversation) || members.length === 0) {

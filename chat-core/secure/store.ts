@@ -74,6 +74,8 @@ const NO_EVENTS: readonly SecurityEvent[] = []
 export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {}): SecureStore {
   let account: Account | null = null
   let secure: SecureAccount = withoutKeys
+  /** Where the keys of all accounts lie. */
+  let keyStorage: KeyStorage | null = null
   /** Counts attaches and detaches: an older one sees that it is over. */
   let attachment = 0
   /** Settles when the account before has written its last changes. */
@@ -174,11 +176,17 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
           listeners.add(listener)
           return () => void listeners.delete(listener)
         },
+        async isKnownSecure(id, ref) {
+          if (account?.id === id) return account.ring.conversations.has(ref)
+          const saved = (await keyStorage?.load(id)) ?? null
+          return saved !== null && readKeyRing(saved)?.conversations.has(ref) === true
+        },
       },
 
       async attach(storage, { accountId, deviceName, platform }) {
         const before = leave(file => file.close())
         const mine = attachment
+        keyStorage = storage
         set({ status: 'loading', accountId })
         let saved: KeyRing | null
         try {

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { Conversation, Message, PendingMessage, Session } from '../api/types.ts'
-import { withoutKeys, type SecureEngine } from '../secure/engine.ts'
+import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from './chatCache.ts'
 import { NamespacedStore, type KeyValueStorage } from './namespacedStore.ts'
 
@@ -89,12 +89,12 @@ test('nothing of a secure conversation is written in the clear', async () => {
   const { storage, values } = memoryStorage()
   let hasKeys = true
   const secure: SecureEngine = {
+    ...noSecureEngine,
     forAccount: () => ({
       ...withoutKeys,
       sealUnsent: text => (hasKeys ? btoa(text) : null),
       openUnsent: sealed => (hasKeys ? atob(sealed) : null),
     }),
-    onKeysChanged: () => () => {},
   }
   const cache = createChatCache(storage, { secure })
   const row: Conversation = { conversation_id: 'direct:1', last_message_seq: 3, draft: { text: 'hemmelig' } }

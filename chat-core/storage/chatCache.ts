@@ -9,6 +9,8 @@ type OwnText = {
   body: string
   /** It is for a secure conversation. */
   secure?: boolean
+  /** It may be for one. */
+  unsure?: boolean
   /** The text as the database has it. `body` is '' until it could be opened. */
   sealed?: string
 }
@@ -44,7 +46,7 @@ export type ChatCache = {
 
   /** Entries that this device's keys can't open yet have their `sealed` text and an empty `body`. */
   loadOutbox(session: Session | null): Promise<PendingMessage[]>
-  /** Leaves out secure entries that can't be sealed: without keys they live in memory alone. */
+  /** Leaves out entries that have to be sealed and can't: without keys they live in memory alone. */
   saveOutbox(session: Session | null, pending: PendingMessage[]): Promise<void>
   /** The drafts are kept like the outbox. */
   loadDrafts(session: Session | null): Promise<KeptDraft[]>
@@ -98,7 +100,7 @@ export function createChatCache(
     if (!session || !store) return
     const keys = secure.forAccount(accountId(session))
     const entries = texts.flatMap(entry => {
-      if (!entry.secure) return [entry]
+      if (!entry.secure && !entry.unsure) return [entry]
       // Sealed anew each time: the keys may have been replaced since.
       const sealed = (entry.body && keys.sealUnsent(entry.body)) || entry.sealed
       return sealed ? [{ ...entry, body: '', sealed }] : []
