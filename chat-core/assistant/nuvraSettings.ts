@@ -3,6 +3,8 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { putAssistantSettings, requestSuggestions, type AssistantSettings } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
+import { findRow } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 
@@ -46,19 +48,17 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
     const mark = (field: 'loading' | 'pending', ref: ConversationRef, on: boolean) =>
       set(state => ({ [field]: on ? { ...state[field], [ref]: true } : without(state[field], ref) }))
 
-    async function save(ref: ConversationRef, shown: Partial<NuvraSettings>, sent: AssistantSettings): Promise<void> {
-      const isCurrent = sameAccount(chat.getState)
-      const row = chat.getState().conversations.find(one => one.conversation_id === ref)
-      const before = effectiveNuvraSettings(row, get().settings[ref])
-      get().adoptSettings(ref, { ...before, ...shown })
-      try {
-        const answer = await putAssistantSettings(chat.getState().client, ref, sent)
-        if (isCurrent()) get().adoptSettings(ref, settingsOf(answer))
-      } catch (error) {
-        if (isCurrent()) get().adoptSettings(ref, before)
+    const choices = createOptimisticChanges<NuvraSettings>(chat.getState, {
+      read: ref => effectiveNuvraSettings(findRow(chat.getState().conversations, ref), get().settings[ref]),
+      write: (ref, settings) => get().adoptSettings(ref, settings),
+    })
+    const save = (ref: ConversationRef, shown: Partial<NuvraSettings>, sent: AssistantSettings): Promise<void> =>
+      choices.make(ref, settings => ({ ...settings, ...shown }), async client => {
+        const answer = settingsOf(await putAssistantSettings(client, ref, sent))
+        return () => answer
+      }).catch((error: unknown) => {
         throw new Error('Kunne ikke endre innstillingen', { cause: error })
-      }
-    }
+      })
 
     return {
       ...nothing,

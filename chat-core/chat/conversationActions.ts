@@ -11,8 +11,8 @@ import {
 } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, PostingPolicy } from '../api/types.ts'
 import { sameAccount } from './accountChange.ts'
+import { createRowChanges } from './changes.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
-import { changeRow, findRow, upsertConversation } from './rows.ts'
 import type { ChatStore } from './state.ts'
 
 export type ConversationActions = ReturnType<typeof createConversationActions>
@@ -33,8 +33,7 @@ export type NewGroup = {
  */
 export function createConversationActions(chat: ChatStore) {
   const get = chat.getState
-  const change = (ref: ConversationRef, changes: (row: Conversation) => Partial<Conversation>) =>
-    chat.setState(({ conversations }) => ({ conversations: changeRow(conversations, ref, changes) }))
+  const rows = createRowChanges(get, chat.setState)
 
   return {
     async createGroup(group: NewGroup): Promise<ConversationRef> {
@@ -69,19 +68,15 @@ export function createConversationActions(chat: ChatStore) {
       }
       if (Object.keys(changes).length === 0) return
       const isCurrent = sameAccount(get)
-      const before = findRow(get().conversations, ref)
       const shown: Partial<Conversation> = {
         ...changes,
         ...(changes.title !== undefined && { display_title: changes.title }),
         ...(changes.topic !== undefined && { topic: changes.topic || null }),
       }
-      change(ref, () => shown)
       try {
-        await patchConversation(get().client, ref, changes)
-      } catch (error) {
-        const fields = Object.keys(shown) as (keyof Conversation)[]
-        if (before && isCurrent()) change(ref, () => Object.fromEntries(fields.map(field => [field, before[field]])))
-        throw error
+        await rows.make(ref, row => row && { ...row, ...shown }, async client => {
+          await patchConversation(client, ref, changes)
+        })
       } finally {
         if (isCurrent()) await get().refreshConversations()
       }
@@ -89,19 +84,10 @@ export function createConversationActions(chat: ChatStore) {
 
     async leaveConversation(ref: ConversationRef): Promise<void> {
       const isCurrent = sameAccount(get)
-      const { activeId, client, cancelDraftSave, closeConversation } = get()
+      const { activeId, cancelDraftSave, closeConversation } = get()
       cancelDraftSave(ref)
-      const row = findRow(get().conversations, ref)
       if (activeId === ref) closeConversation()
-      chat.setState(state => ({ conversations: state.conversations.filter(one => one.conversation_id !== ref) }))
-      try {
-        await deleteMyMembership(client, ref)
-      } catch (error) {
-        if (row && isCurrent() && !findRow(get().conversations, ref)) {
-          chat.setState(({ conversations }) => ({ conversations: upsertConversation(conversations, row) }))
-        }
-        throw error
-      }
+      await rows.make(ref, () => undefined, async client => void (await deleteMyMembership(client, ref)))
       if (isCurrent()) await get().refreshConversations()
     },
 
@@ -119,17 +105,15 @@ export function createConversationActions(chat: ChatStore) {
 
     /** Takes a customer's conversation over from the assistant, or gives it back. Never rejects. */
     async setConversationHandling(ref: ConversationRef, action: HandlingAction): Promise<void> {
-      const { client, me } = get()
+      const { me } = get()
       const isCurrent = sameAccount(get)
-      const handler = action === 'take_over' ? me : null
-      change(ref, row => (isPortalConversation(row) ? withHandling(row, handler, 'Du') : row))
-      try {
+      const handledBy = (handler: string | null, name: string | null) => (row: Conversation | undefined) =>
+        row && (isPortalConversation(row) ? withHandling(row, handler, name) : row)
+      await rows.make(ref, handledBy(action === 'take_over' ? me : null, 'Du'), async client => {
         const { conversation } = await postPortalAction(client, ref, action)
-        const { handled_by = null, handled_by_name = null } = conversation ?? {}
-        if (isCurrent()) change(ref, row => withHandling(row, handled_by, handled_by_name))
-      } catch {
-        // The list that follows shows who answers now.
-      }
+        return handledBy(conversation?.handled_by ?? null, conversation?.handled_by_name ?? null)
+      }).catch(() => undefined)
+      // Either way the list shows who answers now.
       if (isCurrent()) await get().refreshConversations()
     },
   }

@@ -7,11 +7,11 @@ import { normalizeCompanies, pickCompany } from '../text/companies.ts'
 import { loadDirectoryAcrossCompanies } from '../text/people.ts'
 import { keepSame } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
+import { createRowChanges } from './changes.ts'
 import type { Drafts } from './drafts.ts'
 import {
   applyInboxSummary,
   asRow,
-  changeRow,
   DIRECT,
   findRow,
   joinAnswer,
@@ -26,6 +26,7 @@ const DIRECTORY_AGE_MS = 60_000
 /** Companies, the rows of their conversations, unread counts and colleagues. */
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
   const { cache, clock, flights, gate } = core
+  const rows = createRowChanges(get, set)
   let directoryAskedAt = -Infinity
   /** Settles when the rows that the last run of the app has left are here. */
   let filled: Promise<void> = Promise.resolve()
@@ -40,18 +41,14 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     try {
       const answer = await get().client.get<{ companies?: Record<string, unknown>[] } | null>('/api/companies')
       if (!isCurrent()) return
-      set(state => {
-        const unread = new Map(state.companies.map(company => [company.slug, company.unread]))
-        const companies = normalizeCompanies(answer?.companies ?? [])
-          .map(company => (unread.get(company.slug) ? { ...company, unread: unread.get(company.slug) } : company))
-        return {
-          companies: keepSame(state.companies, companies),
-          company: pickCompany(companies, state.company),
-          offline: false,
-        }
-      })
-      const { client, company } = get()
-      if (company) client.setCompany(company)
+      const known = get().companies
+      const unread = new Map(known.map(company => [company.slug, company.unread]))
+      const companies = normalizeCompanies(answer?.companies ?? [])
+        .map(company => (unread.get(company.slug) ? { ...company, unread: unread.get(company.slug) } : company))
+      const company = pickCompany(companies, get().company)
+      // Whoever hears of another company asks about it at once.
+      if (company) get().client.setCompany(company)
+      set({ companies: keepSame(known, companies), company, offline: false })
     } catch (error) {
       if (!isCurrent() || (error instanceof ZeltoHttpError && error.isAuth)) return
       const isTransient = error instanceof ZeltoHttpError && error.isTransient
@@ -187,8 +184,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     if (!isCurrent() || !get().stale || !snapshot?.conversations.length) return
     const { companies } = snapshot
     const company = get().company || (companies[0]?.slug ?? '')
-    set({ companies, company, conversations: withSecureRows(core.keys(), snapshot.conversations) })
     if (company) get().client.setCompany(company)
+    set({ companies, company, conversations: withSecureRows(core.keys(), snapshot.conversations) })
   }
 
   const actions: ListActions = {
@@ -214,16 +211,10 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
 
     async setFlags(ref, flags) {
       const isCurrent = sameAccount(get)
-      const row = findRow(get().conversations, ref)
-      const change = (values: Partial<Conversation>) =>
-        set(state => ({ conversations: changeRow(state.conversations, ref, () => values) }))
-      change(flags)
       try {
-        await patchConversation(get().client, ref, flags)
-      } catch (error) {
-        const names = Object.keys(flags) as (keyof typeof flags)[]
-        if (row && isCurrent()) change(Object.fromEntries(names.map(name => [name, row[name]])))
-        throw error
+        await rows.make(ref, row => row && { ...row, ...flags }, async client => {
+          await patchConversation(client, ref, flags)
+        })
       } finally {
         if (isCurrent()) await refreshConversations()
       }

@@ -18,6 +18,7 @@ import {
   SECURE_EXPORT_REFUSED,
 } from '../secure/conversations.ts'
 import { sameAccount } from './accountChange.ts'
+import { createMessageChanges, createRowChanges, messageKey } from './changes.ts'
 import type { ComposerStore } from './composer.ts'
 import { changeRow, DIRECT, findRow } from './rows.ts'
 import type { ChatStore } from './state.ts'
@@ -35,36 +36,26 @@ export function createMessageActions(
 ) {
   const get = chat.getState
   const set = chat.setState
+  const messages = createMessageChanges(get, set)
+  const rows = createRowChanges(get, set)
 
   const attempt = (key: string, texts: RetryTexts, action: () => Promise<unknown>, retry: boolean) =>
     runWithRetryToast(notices, key, texts, action, { retry, gate: get().client.gate, sleep: ms => sleep(clock, ms) })
 
-  /** Changes one message of the thread, while its conversation is open. */
-  function changeMessage(ref: ConversationRef, seq: number, change: (message: Message) => Message): void {
-    set(({ thread }) => {
-      if (thread?.conversationId !== ref) return {}
-      const messages = thread.messages.map(message => (message.message_seq === seq ? change(message) : message))
-      return { thread: { ...thread, messages } }
-    })
-  }
-
   /** Shows the new text at once. Rejects with the server's failure after the old one is back. */
   async function editMessage(seq: number, text: string): Promise<void> {
-    const { activeId: ref, client, conversations, thread } = get()
+    const { activeId: ref, conversations, thread } = get()
     const body = text.trim()
     const row = findRow(conversations, ref)
     const before = thread?.messages.find(message => message.message_seq === seq)
     if (!ref || !body || (row && isSecureConversation(row)) || (before && isSecureMessage(before))) return
     const isCurrent = sameAccount(get)
-    const edited = before && { ...before, body, edited_at: new Date(clock.now()).toISOString() }
+    const edited_at = new Date(clock.now()).toISOString()
     composer.getState().setEditing(null)
-    if (edited) changeMessage(ref, seq, () => edited)
     try {
-      await patchMessage(client, ref, seq, body)
-    } catch (error) {
-      // A refresh brings the newest messages alone, and none without a network.
-      if (before && isCurrent()) changeMessage(ref, seq, message => (message === edited ? before : message))
-      throw error
+      await messages.make(messageKey(ref, seq), message => message && { ...message, body, edited_at }, async client => {
+        await patchMessage(client, ref, seq, body)
+      })
     } finally {
       if (isCurrent()) await Promise.all([get().refreshThread(), get().refreshConversationRow(ref)])
     }
@@ -72,17 +63,15 @@ export function createMessageActions(
 
   /** Marks a conversation read from the list, without opening it. */
   async function markConversationRead(ref: ConversationRef): Promise<void> {
-    const { client, conversations } = get()
-    const seq = findRow(conversations, ref)?.last_message_seq
+    const seq = findRow(get().conversations, ref)?.last_message_seq
     if (!seq) return
     const isCurrent = sameAccount(get)
-    set(state => ({
-      conversations: changeRow(state.conversations, ref, row => ({
-        unread_count: 0,
-        last_read_seq: Math.max(seq, row.last_read_seq ?? 0),
-      })),
-    }))
-    await attempt('read', { failed: 'Kunne ikke merke som lest' }, () => postReadUpTo(client, ref, seq), true)
+    const asRead = (row: Conversation) =>
+      ({ ...row, unread_count: 0, last_read_seq: Math.max(seq, row.last_read_seq ?? 0) })
+    const texts = { failed: 'Kunne ikke merke som lest' }
+    await rows.make(ref, row => row && asRead(row), async client => {
+      if (!(await attempt('read', texts, () => postReadUpTo(client, ref, seq), true))) throw new Error(texts.failed)
+    }).catch(() => undefined)
     if (isCurrent()) await get().refreshInbox()
   }
 

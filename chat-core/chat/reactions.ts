@@ -1,62 +1,55 @@
 import { ASSISTANT_EMAIL } from '../../common/settings.ts'
+import type { ApiClient } from '../api/client.ts'
 import { deleteFeedback, postReaction, putFeedback } from '../api/teamChat.ts'
 import type { ConversationRef, Feedback, Message, Reaction } from '../api/types.ts'
 import { sameAccount } from './accountChange.ts'
+import { createMessageChanges, messageKey } from './changes.ts'
 import type { ChatStore } from './state.ts'
 
 export type Reactions = ReturnType<typeof createReactions>
 
 /** What people answer a message with, short of writing. It shows at once, and a failure just takes it back. */
 export function createReactions(chat: ChatStore) {
+  const messages = createMessageChanges(chat.getState, chat.setState)
+
   async function change(
     seq: number,
     show: (message: Message) => Message,
-    send: (ref: ConversationRef) => Promise<unknown>,
+    send: (client: ApiClient, ref: ConversationRef) => Promise<unknown>,
   ): Promise<void> {
     const { activeId: ref, refreshThread } = chat.getState()
-    const before = messageOf(chat, seq)
-    if (!ref || !before) return
+    if (!ref) return
     const isCurrent = sameAccount(chat.getState)
-    const shown = show(before)
-    const put = (from: Message, to: Message) =>
-      chat.setState(({ thread }) => {
-        if (!thread?.messages.includes(from)) return {}
-        return { thread: { ...thread, messages: thread.messages.map(message => (message === from ? to : message)) } }
-      })
-    put(before, shown)
-    try {
-      await send(ref)
-    } catch {
-      // The refresh brings the newest messages alone, and none without a network.
-      if (isCurrent()) put(shown, before)
-    }
+    await messages
+      .make(messageKey(ref, seq), message => message && show(message), async client => void (await send(client, ref)))
+      .catch(() => undefined)
     if (isCurrent()) await refreshThread()
   }
 
   return {
     /** Adds my reaction to a message of the open thread, or takes it back. */
     async toggleReaction(seq: number, emoji: string): Promise<void> {
-      const { client, me } = chat.getState()
+      const { me } = chat.getState()
       const message = messageOf(chat, seq)
       if (!message) return
       const on = !hasReacted(message, emoji, me)
       await change(
         seq,
         shown => withReactionToggled(shown, emoji, me, on),
-        ref => postReaction(client, ref, seq, emoji, on),
+        (client, ref) => postReaction(client, ref, seq, emoji, on),
       )
     },
 
     /** Tells what I think of the assistant's answer; null takes it back. */
     async rateAssistantReply(seq: number, score: 1 | -1 | null, comment?: string): Promise<void> {
-      const { client, me } = chat.getState()
+      const { me } = chat.getState()
       const message = messageOf(chat, seq)
       if (!message || !isAssistantMessage(message)) return
       const text = comment?.trim() || null
       await change(
         seq,
         shown => withFeedback(shown, me, score, text),
-        ref => (score === null
+        (client, ref) => (score === null
           ? deleteFeedback(client, ref, seq)
           : putFeedback(client, ref, seq, { score, comment: text })),
       )

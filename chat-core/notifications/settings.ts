@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { Profile } from '../profile/profile.ts'
 import { NOTIFICATIONS_KEY, notificationPrefsOf, type NotificationPrefs } from './preferences.ts'
@@ -25,12 +26,12 @@ export function createNotificationSettingsStore(
   { profile }: { profile: Profile },
 ): NotificationSettingsStore {
   let latestLoad = 0
-  let stored: NotificationPrefs = {}
-  let changes: readonly Change[] = []
 
-  const store = createStore<NotificationSettingsState>()(set => {
-    const show = (news: Partial<NotificationSettingsState>) =>
-      set({ prefs: changes.reduce((prefs, change) => change(prefs), stored), ...news })
+  const store = createStore<NotificationSettingsState>()((set, get) => {
+    const changes = createOptimisticChanges<NotificationPrefs>(chat.getState, {
+      read: () => get().prefs,
+      write: (_, prefs) => set({ prefs }),
+    })
 
     return {
       prefs: {},
@@ -41,43 +42,34 @@ export function createNotificationSettingsStore(
       async load() {
         const ticket = ++latestLoad
         const { client, session } = chat.getState()
-        stored = {}
-        changes = []
-        show({ loaded: false, loading: session !== null, error: null })
+        set({ prefs: {}, loaded: false, loading: session !== null, error: null })
         if (!session) return
         try {
           const settings = await profile.readSettings(client)
           if (ticket !== latestLoad) return
-          stored = notificationPrefsOf(settings)
-          show({ loaded: true, loading: false })
+          set({ prefs: changes.keepIn(NOTIFICATIONS_KEY, notificationPrefsOf(settings)), loaded: true, loading: false })
         } catch (error) {
-          if (ticket === latestLoad) show({ loading: false, error: textOf(error, 'Kunne ikke hente varselinnstillinger') })
+          if (ticket === latestLoad) set({ loading: false, error: textOf(error, 'Kunne ikke hente varselinnstillinger') })
         }
       },
 
       async save(change) {
-        const { client, session } = chat.getState()
-        if (!session) return false
+        if (!chat.getState().session) return false
         const isCurrent = sameAccount(chat.getState)
-        const settle = (news: Partial<NotificationSettingsState>) => {
-          changes = changes.filter(one => one !== change)
-          show(news)
-        }
-        changes = [...changes, change]
-        show({ error: null })
+        set({ error: null })
         try {
-          const saved = await profile.profileSettingsUpdate(client, settings => ({
-            ...settings,
-            [NOTIFICATIONS_KEY]: change(notificationPrefsOf(settings)),
-          }))
-          if (!saved[NOTIFICATIONS_KEY]) throw new Error('Innstillingene kunne ikke lagres. Profilen kan være full.')
-          if (isCurrent()) {
-            stored = notificationPrefsOf(saved)
-            settle({ loaded: true })
-          }
+          await changes.make(NOTIFICATIONS_KEY, change, async client => {
+            const saved = await profile.profileSettingsUpdate(client, settings => ({
+              ...settings,
+              [NOTIFICATIONS_KEY]: change(notificationPrefsOf(settings)),
+            }))
+            if (!saved[NOTIFICATIONS_KEY]) throw new Error('Innstillingene kunne ikke lagres. Profilen kan være full.')
+            return () => notificationPrefsOf(saved)
+          })
+          if (isCurrent()) set({ loaded: true })
           return true
         } catch (error) {
-          if (isCurrent()) settle({ error: textOf(error, 'Kunne ikke lagre varselinnstillinger') })
+          if (isCurrent()) set({ error: textOf(error, 'Kunne ikke lagre varselinnstillinger') })
           return false
         }
       },

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { Conversation, ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isRecord } from '../values.ts'
 import type { Profile, ProfileSettings } from './profile.ts'
@@ -22,41 +23,50 @@ export type ChatFlagsStore = StoreApi<ChatFlagsState>
 const KEY = 'chatFlags'
 
 export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Profile }): ChatFlagsStore {
-  const store = createStore<ChatFlagsState>()((set, get) => ({
-    ...nothing,
+  const store = createStore<ChatFlagsState>()((set, get) => {
+    const changes = createOptimisticChanges<ChatFlags>(chat.getState, {
+      read: () => get().flags,
+      write: (_, flags) => set({ flags }),
+    })
 
-    async load() {
-      const { client, session } = chat.getState()
-      set(nothing)
-      if (!session) return
-      const isCurrent = sameAccount(chat.getState)
-      try {
-        const settings = await profile.readSettings(client)
-        if (isCurrent()) set({ flags: flagsOf(settings), loaded: true })
-      } catch {
-        // Only marks are missing, and every change works on what the server has.
-        if (isCurrent()) set({ loaded: true })
-      }
-    },
+    return {
+      ...nothing,
 
-    async setUnread(ref, on) {
-      const before = get().flags
-      if (before.unread.includes(ref) === on) return
-      const mark = (flags: ChatFlags, isOn = on): ChatFlags => {
-        const others = flags.unread.filter(one => one !== ref)
-        return { ...flags, unread: isOn ? [...others, ref] : others }
-      }
-      set({ flags: mark(before), error: null })
-      const { client, session } = chat.getState()
-      if (!session) return
-      const isCurrent = sameAccount(chat.getState)
-      try {
-        await profile.profileSettingsUpdate(client, settings => ({ ...settings, [KEY]: mark(flagsOf(settings)) }))
-      } catch {
-        if (isCurrent()) set({ flags: mark(get().flags, !on), error: 'Kunne ikke lagre merkingen.' })
-      }
-    },
-  }))
+      async load() {
+        const { client, session } = chat.getState()
+        set(nothing)
+        if (!session) return
+        const isCurrent = sameAccount(chat.getState)
+        try {
+          const settings = await profile.readSettings(client)
+          if (isCurrent()) set({ flags: changes.keepIn(KEY, flagsOf(settings)), loaded: true })
+        } catch {
+          // Only marks are missing, and every change works on what the server has.
+          if (isCurrent()) set({ loaded: true })
+        }
+      },
+
+      async setUnread(ref, on) {
+        if (get().flags.unread.includes(ref) === on) return
+        const mark = (flags: ChatFlags): ChatFlags => {
+          const others = flags.unread.filter(one => one !== ref)
+          return { ...flags, unread: on ? [...others, ref] : others }
+        }
+        set({ error: null })
+        if (!chat.getState().session) return set(({ flags }) => ({ flags: mark(flags) }))
+        const isCurrent = sameAccount(chat.getState)
+        try {
+          await changes.make(KEY, mark, async client => {
+            const saved = await profile.profileSettingsUpdate(client, settings =>
+              ({ ...settings, [KEY]: mark(flagsOf(settings)) }))
+            return saved[KEY] ? () => flagsOf(saved) : mark
+          })
+        } catch {
+          if (isCurrent()) set({ error: 'Kunne ikke lagre merkingen.' })
+        }
+      },
+    }
+  })
 
   onAccountChange(chat, () => void store.getState().load())
   chat.subscribe(({ activeId }, before) => {

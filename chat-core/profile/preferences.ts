@@ -1,9 +1,10 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { normalizeSuggestMode, type SuggestMode } from '../assistant/nuvraSettings.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isRecord } from '../values.ts'
-import type { Profile } from './profile.ts'
+import type { Profile, ProfileSettings } from './profile.ts'
 
 /** How the person writes, on all their devices. */
 export type ComposerPrefs = {
@@ -35,38 +36,36 @@ const KEYS = { composer: 'chatComposer', nuvra: 'chatNuvra' } as const
 
 export function createChatPreferencesStore(chat: ChatStore, { profile }: { profile: Profile }): ChatPreferencesStore {
   const store = createStore<ChatPreferencesState>()((set, get) => {
-    /** Counts the changes of each record: while a later one is on its way, an earlier answer is old. */
-    const changes = { composer: 0, nuvra: 0 }
-
-    async function save<Field extends 'composer' | 'nuvra'>(
+    function createRecord<Field extends keyof typeof KEYS>(
       field: Field,
-      change: Partial<ChatPreferencesState[Field]>,
       clean: (stored: unknown) => ChatPreferencesState[Field],
-    ): Promise<void> {
+    ) {
+      type Prefs = ChatPreferencesState[Field]
       const key = KEYS[field]
-      const before = get()[field]
-      const ticket = ++changes[field]
-      const isCurrent = sameAccount(chat.getState)
-      const show = (record: ChatPreferencesState[Field]) => set({ [field]: record } as Partial<ChatPreferencesState>)
-      const chosen = clean({ ...before, ...change })
-      show(chosen)
-      try {
-        const { client, session } = chat.getState()
-        if (!session) throw new Error('not signed in')
-        const saved = await profile.profileSettingsUpdate(client, settings => ({
-          ...settings,
-          // The stored record may have been changed on another device since it was read.
-          [key]: clean({ ...clean(settings[key]), ...change }),
-        }))
-        if (isCurrent() && ticket === changes[field]) show(clean(saved[key]))
-      } catch (error) {
-        const current = get()[field]
-        // Later choices stay.
-        const names = (Object.keys(change) as (keyof typeof chosen)[]).filter(name => current[name] === chosen[name])
-        if (isCurrent()) show({ ...current, ...Object.fromEntries(names.map(name => [name, before[name]])) })
-        throw new Error('Kunne ikke lagre. Prøv igjen.', { cause: error })
+      const changes = createOptimisticChanges<Prefs>(chat.getState, {
+        read: () => get()[field],
+        write: (_, prefs) => set({ [field]: prefs } as Partial<ChatPreferencesState>),
+      })
+      return {
+        read: (settings: ProfileSettings) => changes.keepIn(key, clean(settings[key])),
+        async save(change: Partial<Prefs>): Promise<void> {
+          const changed = (prefs: Prefs) => clean({ ...prefs, ...change })
+          try {
+            await changes.make(key, changed, async client => {
+              if (!client.session) throw new Error('not signed in')
+              const saved = await profile.profileSettingsUpdate(client, settings =>
+                // The stored record may have been changed on another device since it was read.
+                ({ ...settings, [key]: changed(clean(settings[key])) }))
+              return () => clean(saved[key])
+            })
+          } catch (error) {
+            throw new Error('Kunne ikke lagre. Prøv igjen.', { cause: error })
+          }
+        },
       }
     }
+    const composer = createRecord('composer', composerPrefsOf)
+    const nuvra = createRecord('nuvra', nuvraDefaultsOf)
 
     return {
       ...nothing,
@@ -75,21 +74,15 @@ export function createChatPreferencesStore(chat: ChatStore, { profile }: { profi
         const { client, session } = chat.getState()
         if (!session) return set(nothing)
         const isCurrent = sameAccount(chat.getState)
-        const before = { ...changes }
         try {
           const settings = await profile.readSettings(client)
-          if (!isCurrent()) return
-          set({
-            ...(before.composer === changes.composer && { composer: composerPrefsOf(settings[KEYS.composer]) }),
-            ...(before.nuvra === changes.nuvra && { nuvra: nuvraDefaultsOf(settings[KEYS.nuvra]) }),
-            loaded: true,
-          })
+          if (isCurrent()) set({ composer: composer.read(settings), nuvra: nuvra.read(settings), loaded: true })
         } catch {
           // The defaults serve until the settings screen or the next start asks again.
         }
       },
-      setComposer: change => save('composer', change, composerPrefsOf),
-      setNuvra: change => save('nuvra', change, nuvraDefaultsOf),
+      setComposer: composer.save,
+      setNuvra: nuvra.save,
     }
   })
   onAccountChange(chat, () => {

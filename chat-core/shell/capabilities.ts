@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ApiClient } from '../api/client.ts'
-import { onAccountChange } from '../chat/accountChange.ts'
+import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { Capabilities, Capability } from './menu.ts'
 
@@ -20,25 +20,22 @@ type Feature = { subscribe(listener: (state: { supported: boolean | null }) => v
 
 export function createCapabilitiesStore(chat: ChatStore, { drive }: { drive?: Feature } = {}): CapabilitiesStore {
   const store = createStore<Capabilities>(() => ({}))
-  let asked = ''
 
   async function ask(capability: Capability, probe: Probe): Promise<void> {
     const { client, company } = chat.getState()
-    const question = asked
+    const isCurrent = sameCompany(chat.getState)
     const answer = await probe(client.forCompany(company), company).catch(() => null)
-    if (question === asked && answer !== null) store.setState({ [capability]: answer })
+    if (isCurrent() && answer !== null) store.setState({ [capability]: answer })
   }
 
-  onAccountChange(chat, () => store.setState({}, true))
   drive?.subscribe(({ supported }) => {
     const known = supported ?? undefined
     if (store.getState().drive !== known) store.setState({ drive: known })
   })
-  chat.subscribe(({ status, adoption, company }) => {
-    const question = status === 'ready' && company ? `${adoption}|${company}` : ''
-    if (question === asked) return
-    asked = question
-    if (!question) return
+  onCompanyChange(chat, company => {
+    // What is offered in one company says nothing about the next.
+    store.setState(Object.fromEntries(Object.keys(probes).map(capability => [capability, undefined])))
+    if (!company) return
     for (const [capability, probe] of Object.entries(probes)) void ask(capability as Capability, probe)
   })
   return store

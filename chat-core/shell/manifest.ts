@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { getManifest } from '../api/chatApp.ts'
 import type { ConversationKind } from '../api/types.ts'
+import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { SingleFlight } from '../flights.ts'
 import { builtInMenu, readMenu, type Menu } from './menu.ts'
@@ -37,42 +38,33 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
   const flights = new SingleFlight()
   const store = createStore<AppManifestState>()(() => ({
     manifest: builtInManifest,
-    // Another company needn't wait for the answer about the one before.
-    load: () => flights.run(scopeOf(chat), fetchManifest),
+    load: () => flights.run('manifest', fetchManifest),
   }))
-  /** Whose manifest the store has, and its entity tag. */
-  let known = { scope: '', etag: '' }
+  /** The entity tag of the manifest, and whether that is the one of the company that is open now. */
+  let known = { etag: '', isCurrent: () => false }
 
   async function fetchManifest(): Promise<void> {
     const { client, company } = chat.getState()
-    const scope = scopeOf(chat)
-    if (!scope) return
-    const isKnown = scope === known.scope
+    if (!company) return
+    const isCurrent = sameCompany(chat.getState)
+    const isKnown = known.isCurrent()
     const answer = await getManifest(client, company, isKnown ? known.etag : '').catch(() => null)
-    if (scope !== scopeOf(chat) || answer === 'unchanged') return
+    if (!isCurrent() || answer === 'unchanged') return
     if (answer) {
       store.setState({ manifest: readManifest(answer.manifest) })
-      known = { scope, etag: answer.etag }
+      known = { etag: answer.etag, isCurrent }
     } else if (!isKnown) {
       store.setState({ manifest: builtInManifest })
-      known = { scope, etag: '' }
+      known = { etag: '', isCurrent }
     }
   }
 
-  let followed = ''
-  chat.subscribe(() => {
-    const scope = scopeOf(chat)
-    if (scope === followed) return
-    followed = scope
+  onCompanyChange(chat, () => {
+    // Another company needn't wait for the answer about the one before.
+    flights.clear()
     void store.getState().load()
   })
   return store
-}
-
-/** The account and the company that a manifest belongs to; '' while there is none to ask for. */
-function scopeOf(chat: ChatStore): string {
-  const { status, session, company } = chat.getState()
-  return status === 'ready' && session && company ? `${session.baseUrl}|${session.me}|${company}` : ''
 }
 
 const builtInManifest: AppManifest = {

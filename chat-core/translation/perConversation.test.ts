@@ -64,3 +64,26 @@ test('the assistant proposes answers only where it may read', async () => {
   expect(shouldAutoSuggest(row(), settings, asked, 'Jeg', false)).toBe(false)
   expect(shouldAutoSuggest({ ...row()!, mode: 'secure' }, settings, asked, '', false)).toBe(false)
 })
+
+test('a choice that fails takes back itself alone', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  const nuvra = createNuvraSettingsStore(chat)
+  const languages = createTranslationStore(chat)
+  const { setNuvraRead, setNuvraSuggest } = nuvra.getState()
+  const { setReadLanguage, setSendLanguage } = languages.getState()
+  const now = () => [nuvra.getState().settings[ref], languages.getState().settings[ref]]
+
+  for (const path of ['/nuvra', '/translation']) {
+    office.workspace.faults.add({ path, delay: 30, status: 500, times: 1 })
+  }
+  const saving = Promise.allSettled([
+    setNuvraSuggest(ref, 'manual'),
+    setReadLanguage(ref, 'pl'),
+    setNuvraRead(ref, true),
+    setSendLanguage(ref, 'en'),
+  ])
+  expect(now()).toEqual([{ nuvraRead: true, nuvraSuggest: 'manual' }, { translateTo: 'pl', translateSendTo: 'en' }])
+  expect((await saving).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'fulfilled', 'fulfilled'])
+  expect(now()).toEqual([{ nuvraRead: true, nuvraSuggest: 'auto' }, { translateTo: null, translateSendTo: 'en' }])
+})

@@ -8,6 +8,9 @@ import {
 } from '../api/teamChat.ts'
 import type { ConversationRef, Language, Message, Translation } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { messageKey } from '../chat/changes.ts'
+import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
+import { findRow } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
 
 /** The languages in which I read and write one conversation; null leaves the texts alone. */
@@ -43,19 +46,17 @@ export type TranslationStore = StoreApi<TranslationState>
 
 export function createTranslationStore(chat: ChatStore): TranslationStore {
   const store = createStore<TranslationState>()((set, get) => {
-    async function save(ref: ConversationRef, shown: Partial<TranslationSettings>, sent: SentSettings): Promise<void> {
-      const isCurrent = sameAccount(chat.getState)
-      const row = chat.getState().conversations.find(one => one.conversation_id === ref)
-      const before = get().settings[ref] ?? settingsOf(row ?? {})
-      get().adoptSettings(ref, { ...before, ...shown })
-      try {
-        const answer = await putTranslationSettings(chat.getState().client, ref, sent)
-        if (isCurrent()) get().adoptSettings(ref, settingsOf(answer ?? {}))
-      } catch (error) {
-        if (isCurrent()) get().adoptSettings(ref, before)
+    const choices = createOptimisticChanges<TranslationSettings>(chat.getState, {
+      read: ref => get().settings[ref] ?? settingsOf(findRow(chat.getState().conversations, ref) ?? {}),
+      write: (ref, settings) => get().adoptSettings(ref, settings),
+    })
+    const save = (ref: ConversationRef, shown: Partial<TranslationSettings>, sent: SentSettings): Promise<void> =>
+      choices.make(ref, settings => ({ ...settings, ...shown }), async client => {
+        const answer = settingsOf((await putTranslationSettings(client, ref, sent)) ?? {})
+        return () => answer
+      }).catch((error: unknown) => {
         throw new Error('Kunne ikke endre språket', { cause: error })
-      }
-    }
+      })
 
     return {
       ...nothing,
@@ -123,8 +124,6 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
 
 const nothing: Kept = { settings: {}, onDemand: {}, showingOriginal: {}, pending: {} }
 const off: TranslationSettings = { translateTo: null, translateSendTo: null }
-
-export const messageKey = (ref: ConversationRef, seq: number) => `${ref}:${seq}`
 
 /** The translation of a message, wherever it came from, and whether the person looks at the original instead. */
 export function translationOf(

@@ -1,4 +1,5 @@
 import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { useHost } from '../host.tsx'
 import { Sheet, SheetItem } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
@@ -10,9 +11,9 @@ export function AttachMenu({ conversation: ref, onClose }: { conversation: Conve
   const { findPlace } = useHost()
   const attach = (accept?: string) => async () => {
     onClose()
-    const { adoption } = chat.getState()
+    const isCurrent = sameAccount(chat.getState)
     const files = await pickFiles(accept)
-    if (chat.getState().adoption === adoption) attachments.getState().stageFiles(files, { conversationId: ref })
+    if (isCurrent()) attachments.getState().stageFiles(files, { conversationId: ref })
   }
   return (
     <Sheet dialog role="menu" title="Legg ved" onClose={onClose}>

@@ -1,3 +1,4 @@
+import { sameConversation } from '../../chat-core/chat/accountChange.ts'
 import { formatLocationMessage } from '../../chat-core/text/place.ts'
 import { useHost } from '../host.tsx'
 import { Sheet, SheetItem } from '../kit/index.ts'
@@ -9,12 +10,11 @@ export function LocationMenu({ onClose }: { onClose: () => void }) {
   const { findPlace } = useHost()
   async function send() {
     onClose()
-    const { activeId, adoption } = chat.getState()
+    const isCurrent = sameConversation(chat.getState)
     const place = await findPlace?.()
     const text = place && formatLocationMessage(place)
     // Finding it takes a while, and nobody else may learn of it.
-    const now = chat.getState()
-    if (text && now.activeId === activeId && now.adoption === adoption) void now.send(text)
+    if (text && isCurrent()) void chat.getState().send(text)
   }
   return (
     <Sheet dialog role="menu" title="Lokasjon" accessibilityLabel="Del lokasjon" onClose={onClose}>

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { ScreenshotMode } from '../../common/records.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { useHost } from '../host.tsx'
 import { useStores } from '../stores.tsx'
 import type { ScreenshotControls } from './ScreenshotButton.tsx'
@@ -25,13 +26,13 @@ export function useScreenshots(ref: ConversationRef): (ScreenshotControls & { no
   }
 
   async function take(mode: ScreenshotMode): Promise<Outcome> {
-    const { adoption } = chat.getState()
+    const isCurrent = sameAccount(chat.getState)
     const result = await captureScreen!(mode)
     if (!result.ok) return { problem: result.reason }
     if (!('bytes' in result)) return { isCopied: true }
     const { bytes, name, type, copied } = result
     // The picture belongs to the conversation in which it was asked for, whichever is open by now.
-    if (chat.getState().adoption === adoption) {
+    if (isCurrent()) {
       const blob = new Blob([bytes as Uint8Array<ArrayBuffer>], { type })
       attachments.getState().stageFiles([{ blob, name, type, size: blob.size }], { conversationId: ref })
     }

@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from 'react'
 import { Virtualizer } from 'virtua'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
+import { sameConversation } from '../../chat-core/chat/accountChange.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSavedMessages } from '../../chat-core/chat/savedMessages.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
@@ -31,8 +32,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
     if (target) return
     setTarget(ref)
     setError('')
-    const { activeId, adoption } = chat.getState()
-    const isHere = () => chat.getState().activeId === activeId && chat.getState().adoption === adoption
+    const isCurrent = sameConversation(chat.getState)
     const inOrder = messages.toSorted((a, b) => a.message_seq - b.message_seq)
     for (const message of inOrder.slice(sent.current.get(ref))) {
       if (!(await messageActions.forwardToConversation(message, ref))) {
@@ -40,7 +40,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
         return setError('Kunne ikke videresende. Prøv igjen.')
       }
       sent.current.set(ref, (sent.current.get(ref) ?? 0) + 1)
-      if (!isHere()) return
+      if (!isCurrent()) return
     }
     onClose()
     threadOverlays.getState().clearSelection()

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { Virtualizer } from 'virtua'
 import { getContact } from '../../chat-core/api/teamChat.ts'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
+import { sameConversation } from '../../chat-core/chat/accountChange.ts'
 import { formatContactMessage } from '../../chat-core/text/contactCard.ts'
 import { memberDisplayName } from '../../chat-core/text/people.ts'
 import { EmptyText, Pressable, ScrollArea, SearchField, Sheet, Spinner } from '../kit/index.ts'
@@ -25,14 +26,13 @@ export function ContactPicker({ onClose }: { onClose: () => void }) {
     if (picked) return
     const { email } = member
     setPicked(email)
-    const { activeId, adoption, client } = chat.getState()
+    const isCurrent = sameConversation(chat.getState)
     // The card is worth sending without a number too.
-    const contact = await getContact(client, email).catch(() => null)
-    const now = chat.getState()
-    if (now.activeId !== activeId || now.adoption !== adoption) return
+    const contact = await getContact(chat.getState().client, email).catch(() => null)
+    if (!isCurrent()) return
     const text = formatContactMessage({ name: memberDisplayName(member), email, phone: contact?.phone ?? '' })
     onClose()
-    if (text) void now.send(text)
+    if (text) void chat.getState().send(text)
   }
   const cursor = useListCursor(field, people, pick)
 

@@ -3,11 +3,12 @@ import { useStore } from 'zustand'
 import { buildConversationLink } from '../../../chat-core/api/refs.ts'
 import type { Conversation, Message } from '../../../chat-core/api/types.ts'
 import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
+import { sameAccount } from '../../../chat-core/chat/accountChange.ts'
+import { messageKey } from '../../../chat-core/chat/changes.ts'
 import { canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
 import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts'
 import { canExportMessage, isSecureConversation } from '../../../chat-core/secure/conversations.ts'
 import { plainTextOfMarkup } from '../../../chat-core/text/markup.ts'
-import { messageKey } from '../../../chat-core/translation/translations.ts'
 import { QuickReactions } from '../../emoji/QuickReactions.tsx'
 import { useHost } from '../../host.tsx'
 import { Sheet, SheetItem, type Point } from '../../kit/index.ts'
@@ -193,9 +194,9 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   ]
 
   async function save() {
-    const { adoption } = chat.getState()
+    const isCurrent = sameAccount(chat.getState)
     const group = await savedMessages.saveMessageToSaved(message, conversation)
-    if (group && chat.getState().adoption === adoption) await chat.getState().openConversation(group)
+    if (group && isCurrent()) await chat.getState().openConversation(group)
   }
 }
 

@@ -1,0 +1,30 @@
+/** Conversations and messages as things that people change; `optimisticChanges.ts` tells how. */
+import type { Conversation, ConversationRef, Message } from '../api/types.ts'
+import { createOptimisticChanges } from './optimisticChanges.ts'
+import { changeRow, findRow, upsertConversation } from './rows.ts'
+import type { GetChat, SetChat } from './world.ts'
+
+/** By ref. A row that isn't in the list is `undefined`, and whoever makes it so takes it out. */
+export const createRowChanges = (get: GetChat, set: SetChat) =>
+  createOptimisticChanges<Conversation | undefined>(get, {
+    read: ref => findRow(get().conversations, ref),
+    write: (ref, row) => set(({ conversations: rows }) => {
+      if (!row) return { conversations: rows.filter(one => one.conversation_id !== ref) }
+      return { conversations: findRow(rows, ref) ? changeRow(rows, ref, () => row) : upsertConversation(rows, row) }
+    }),
+  })
+
+/** By `messageKey`. A message is there while its conversation is open and it has been loaded. */
+export const createMessageChanges = (get: GetChat, set: SetChat) =>
+  createOptimisticChanges<Message | undefined>(get, {
+    read: key => get().thread?.messages.find(isMessage(get().thread!.conversationId, key)),
+    write: (key, message) => set(({ thread }) => {
+      if (!thread || !message) return {}
+      const isIt = isMessage(thread.conversationId, key)
+      return { thread: { ...thread, messages: thread.messages.map(one => (isIt(one) ? message : one)) } }
+    }),
+  })
+
+export const messageKey = (ref: ConversationRef, seq: number) => `${ref}:${seq}`
+
+const isMessage = (ref: ConversationRef, key: string) => ({ message_seq: seq }: Message) => messageKey(ref, seq) === key
