@@ -48,7 +48,7 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
     const mark = (field: 'loading' | 'pending', ref: ConversationRef, on: boolean) =>
       set(state => ({ [field]: on ? { ...state[field], [ref]: true } : without(state[field], ref) }))
 
-    const choices = createOptimisticChanges<NuvraSettings>(chat.getState, {
+    const choices = createOptimisticChanges<NuvraSettings, ConversationRef>(chat.getState, {
       read: ref => effectiveNuvraSettings(findRow(chat.getState().conversations, ref), get().settings[ref]),
       write: (ref, settings) => get().adoptSettings(ref, settings),
     })

@@ -6,7 +6,7 @@ import type { GetChat, SetChat } from './world.ts'
 
 /** By ref. A row that isn't in the list is `undefined`, and whoever makes it so takes it out. */
 export const createRowChanges = (get: GetChat, set: SetChat) =>
-  createOptimisticChanges<Conversation | undefined>(get, {
+  createOptimisticChanges<Conversation | undefined, ConversationRef>(get, {
     read: ref => findRow(get().conversations, ref),
     write: (ref, row) => set(({ conversations: rows }) => {
       if (!row) return { conversations: rows.filter(one => one.conversation_id !== ref) }

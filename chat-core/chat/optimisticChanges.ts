@@ -5,22 +5,22 @@ import type { GetChat } from './world.ts'
 
 type Change<Item> = (item: Item) => Item
 
-type Place<Item> = {
+type Place<Item, Key> = {
   /** What the screen has now. */
-  read(key: string): Item
-  write(key: string, item: Item): void
+  read(key: Key): Item
+  write(key: Key, item: Item): void
   /** `sameCompany` for what belongs to a company. */
   guard?: (get: GetChat) => () => boolean
 }
 
-export type OptimisticChanges<Item> = {
+export type OptimisticChanges<Item, Key = string> = {
   /**
    * Shows a change at once and sends it, as the account and company that are open now. When `send` fails, this change
    * alone is taken back, and the failure passed on. `send` may answer what the server has made of the item.
    */
-  make(key: string, change: Change<Item>, send: (client: ApiClient) => Promise<Change<Item> | void>): Promise<void>
+  make(key: Key, change: Change<Item>, send: (client: ApiClient) => Promise<Change<Item> | void>): Promise<void>
   /** What to show of an item that the server has just told: the changes that it can't know yet stay. */
-  keepIn(key: string, told: Item): Item
+  keepIn(key: Key, told: Item): Item
 }
 
 type Waiting<Item> = {
@@ -38,18 +38,18 @@ type Waiting<Item> = {
  * Changes that people see before the server has them. Those of one item are sent one after another, so that the last
  * choice is the one that stays. Others may write the items meanwhile.
  */
-export function createOptimisticChanges<Item>(
+export function createOptimisticChanges<Item, Key extends string = string>(
   get: GetChat,
-  { read, write, guard = sameAccount }: Place<Item>,
-): OptimisticChanges<Item> {
-  const items = new Map<string, Waiting<Item>>()
+  { read, write, guard = sameAccount }: Place<Item, Key>,
+): OptimisticChanges<Item, Key> {
+  const items = new Map<Key, Waiting<Item>>()
 
-  function find(key: string): Waiting<Item> | undefined {
+  function find(key: Key): Waiting<Item> | undefined {
     const item = items.get(key)
     return item?.isCurrent() ? item : undefined
   }
 
-  function begin(key: string): Waiting<Item> {
+  function begin(key: Key): Waiting<Item> {
     const now = read(key)
     const item = { stored: now, shown: now, changes: [], sending: Promise.resolve(), isCurrent: guard(get) }
     items.set(key, item)
@@ -63,7 +63,7 @@ export function createOptimisticChanges<Item>(
   }
 
   /** What is on the screen and wasn't put there from here came from the server. */
-  const storedNow = (key: string, { stored, shown }: Waiting<Item>) => withNews(stored, shown, read(key))
+  const storedNow = (key: Key, { stored, shown }: Waiting<Item>) => withNews(stored, shown, read(key))
 
   return {
     async make(key, change, send) {

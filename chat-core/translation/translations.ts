@@ -46,7 +46,7 @@ export type TranslationStore = StoreApi<TranslationState>
 
 export function createTranslationStore(chat: ChatStore): TranslationStore {
   const store = createStore<TranslationState>()((set, get) => {
-    const choices = createOptimisticChanges<TranslationSettings>(chat.getState, {
+    const choices = createOptimisticChanges<TranslationSettings, ConversationRef>(chat.getState, {
       read: ref => get().settings[ref] ?? settingsOf(findRow(chat.getState().conversations, ref) ?? {}),
       write: (ref, settings) => get().adoptSettings(ref, settings),
     })
