@@ -2,9 +2,10 @@ import { expect, test } from 'vitest'
 import { makeRef } from '../api/refs.ts'
 import type { ConversationRef, PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
-import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createChatCache } from '../storage/chatCache.ts'
 import { createAttachmentLinks } from './links.ts'
 import { createMediaPrefsStore } from './mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments, stagedAttachments, trayAttachments } from './queue.ts'
@@ -97,6 +98,90 @@ test('the text stays when the file that it went with is taken back', async () =>
   letGo()
   await eventually(() => expect(items()).toEqual([]))
   expect(arrived(chat).slice(before)).toEqual([['rett.png', 'Se vedlagt']])
+})
+
+test('words whose file is taken back return to the field, below what stands there', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { cache, fetch: wire.fetch })
+  const ref = await openDirect(chat)
+  const { state, items } = setUp(chat)
+  const draft = (from = chat) => from.getState().drafts.getState().texts[ref]
+  const send = (name: string, words: string) => {
+    state.stageFiles([file(name)], { conversationId: ref })
+    state.sendStaged(ref, words)
+  }
+  office.workspace.faults.add({ path: '/attachments', delay: 300 })
+  send('under veis.pdf', 'Her er planen')
+  await eventually(() => expect(items()[0]).toMatchObject({ status: 'uploading' }))
+  chat.getState().saveDraft(ref, 'Neste melding')
+  state.cancelAttachment(items()[0]!.id)
+  await eventually(() => expect(draft()).toBe('Neste melding\nHer er planen'))
+  await eventually(() => expect(items()).toEqual([]))
+
+  chat.getState().saveDraft(ref, '')
+  wire.isDown = true
+  send('uten nett.pdf', 'Og tallene')
+  await eventually(() => expect(items()[0]).toMatchObject({ status: 'failed' }))
+  state.discardAttachment(items()[0]!.id)
+  expect(draft()).toBe('Og tallene')
+
+  // Files live as long as the page, their words don't end with it.
+  chat.getState().saveDraft(ref, 'Halvveis')
+  send('tapt.pdf', 'Les dette')
+  await eventually(async () =>
+    expect(await cache.loadDrafts(chat.getState().session)).toMatchObject([{ body: 'Halvveis\nLes dette' }]))
+  const restarted = await office.signIn(INGRID, { cache })
+  expect(draft(restarted)).toBe('Halvveis\nLes dette')
+})
+
+test('words whose file fails after another account has opened wait for their own', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { cache: createChatCache(memoryDatabase()), fetch: wire.fetch })
+  const ref = await openDirect(chat)
+  const { state, items } = setUp(chat)
+  const { session, drafts } = chat.getState()
+  office.workspace.faults.add({ path: '/attachments', delay: 100, status: 500 })
+  state.stageFiles([file('under veis.pdf'), file('venter.pdf'), file('også.pdf')], { conversationId: ref })
+  state.sendStaged(ref, 'Fra Ingrid')
+  await eventually(() => expect(items()[0]).toMatchObject({ status: 'uploading' }))
+  await chat.getState().adoptSession({ ...session!, me: JONAS })
+  await eventually(() => expect(items()).toEqual([]))
+  expect(drafts.getState().texts[ref]).toBeUndefined()
+  await chat.getState().switchAccount(0)
+  await eventually(() => expect(drafts.getState().texts[ref]).toBe('Fra Ingrid'))
+})
+
+test('a file waits until it is certain that its conversation is not a secure one', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  const { state, items } = setUp(chat)
+  const rows = chat.getState().conversations
+  const secret = rows.find(row => row.mode === 'secure')!.conversation_id
+  office.workspace.faults.add({ path: '/conversations', method: 'GET', status: 503 })
+  chat.setState({ conversations: [] })
+  for (const conversationId of [ref, secret]) {
+    state.stageAttachments([file('plan.pdf')], { conversationId, status: 'queued', caption: 'Se her' })
+  }
+  await eventually(() => expect(items()).toMatchObject([{ ready: true }, { ready: true }]))
+  expect(items()).toMatchObject([{ status: 'queued' }, { status: 'queued' }])
+  office.workspace.faults.clear()
+  await chat.getState().refreshConversations()
+  await eventually(() => expect(items()).toMatchObject([{ conversationId: secret, status: 'failed' }]))
+  expect(arrived(chat).slice(before)).toEqual([['plan.pdf', 'Se her']])
+})
+
+test('an answer without a message is none, and the file goes again', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  const { state, items } = setUp(chat)
+  office.workspace.faults.add({ path: '/attachments', method: 'POST', status: 200, body: {}, times: 1 })
+  const [id] = state.stageAttachments([file('plan.pdf')], { conversationId: ref, status: 'queued' })
+  await eventually(() => expect(items()).toMatchObject([{ status: 'failed', error: 'Kunne ikke laste opp filen' }]))
+  state.retryAttachment(id!)
+  await eventually(() => expect(arrived(chat).slice(before)).toEqual([['plan.pdf', '']]))
 })
 
 test('an upload can be cancelled, and tried again after the network was lost', async () => {

@@ -1,13 +1,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
-import { ZeltoHttpError } from '../api/client.ts'
-import { postAttachment } from '../api/teamChat.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { listMessages, postAttachment } from '../api/teamChat.ts'
 import type { ConversationRef, Message, PickedFile, SentTranslation, Wire } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { findRow } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
-import { isSecureConversation } from '../secure/conversations.ts'
+import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
 import { prepareImage } from './images.ts'
 import { release, type AttachmentLinks } from './links.ts'
 
@@ -80,6 +80,7 @@ const LINGER_MS = 1500
 const MOST_BYTES = 25 * 1024 * 1024
 const TOO_LARGE = 'Filen er for stor (maks 25 MB)'
 const EMPTY = 'Filen er tom'
+const ACCOUNT_LEFT = 'Kontoen ble byttet'
 
 /** What an item needs beside what the screens see. An item without one can't be sent any more. */
 type Job = { account: string; file: PickedFile; cancel: AbortController }
@@ -92,6 +93,8 @@ export function createAttachmentQueue(
   { links, prepare = prepareImage, clock = systemClock }: QueueWorld,
 ): AttachmentQueue {
   const jobs = new Map<string, Job>()
+  /** Words whose file failed while another account was open. They go back to their draft when theirs opens. */
+  let returning: { account: string; conversationId: ConversationRef; text: string }[] = []
   let uploads = 0
   let pictures: Promise<unknown> = Promise.resolve()
 
@@ -99,21 +102,24 @@ export function createAttachmentQueue(
     const change = (id: string, changes: Partial<AttachmentItem>) =>
       set(({ items }) => ({ items: items.map(item => (item.id === id ? { ...item, ...changes } : item)) }))
 
-    /** The words that went with a file which doesn't go after all go with the next one. */
-    function passCaptionOn({ caption, conversationId, sentAt }: AttachmentItem): void {
-      const next = caption && sentAt && get().items.find(item =>
+    /** The words that went with a file which doesn't go after all go with the next one, or back to the field. */
+    function returnCaption({ caption, conversationId, sentAt }: AttachmentItem, account = openAccount()): void {
+      if (!caption || !sentAt || !account) return
+      const next = get().items.find(item =>
         item.conversationId === conversationId
         && item.sentAt === sentAt
         && !item.caption
         && (item.status === 'queued' || item.status === 'failed')
         && jobs.has(item.id))
       if (next) change(next.id, { caption })
+      else if (account === openAccount()) chat.getState().addToDraft(conversationId, caption)
+      else returning.push({ account, conversationId, text: caption })
     }
 
     function remove(id: string): void {
       const item = find(get().items, id)
       if (!item) return
-      if (item.status === 'queued' || item.status === 'failed') passCaptionOn(item)
+      if (item.status === 'queued' || item.status === 'failed') returnCaption(item)
       release(item.previewUri)
       jobs.delete(id)
       set(({ items }) => ({ items: items.filter(one => one !== item) }))
@@ -143,9 +149,20 @@ export function createAttachmentQueue(
       startUploads()
     }
 
+    /** The server gets files in the clear, so they wait until it is certain that the conversation isn't a secure one. */
+    function mayGo({ id, conversationId: ref }: AttachmentItem): boolean {
+      const row = findRow(chat.getState().conversations, ref)
+      if (!mayBeSecure(row)) return true
+      if (row && !row.partial) {
+        jobs.delete(id)
+        change(id, { status: 'failed', error: NOT_SECURE })
+      } else void chat.getState().refreshConversationRow(ref)
+      return false
+    }
+
     function startUploads(): void {
       while (uploads < UPLOADS_AT_ONCE) {
-        const next = get().items.find(item => item.status === 'queued' && item.ready)
+        const next = get().items.find(item => item.status === 'queued' && item.ready && mayGo(item))
         const job = next && jobs.get(next.id)
         if (!job) return
         uploads += 1
@@ -160,9 +177,10 @@ export function createAttachmentQueue(
     async function upload(item: AttachmentItem, job: Job): Promise<void> {
       const { id, conversationId: ref } = item
       const isCurrent = sameAccount(chat.getState)
+      const { client } = chat.getState()
       let shown = 0
       try {
-        const answer = await postAttachment(chat.getState().client, ref, job.file, {
+        const answer = await postAttachment(client, ref, job.file, {
           body: item.caption,
           kind: item.kind,
           durationS: item.durationS,
@@ -175,28 +193,32 @@ export function createAttachmentQueue(
             change(id, { progress })
           },
         })
-        if (isCurrent()) void land(item, answer?.message)
+        // Only the message itself says that the file has arrived.
+        const message = answer?.message ?? (await findArrived(client, item))
+        if (!message) throw new Error('the server answered no message')
+        if (isCurrent()) void land(item, message)
         finish(id, { status: 'done', progress: 1 })
       } catch (error) {
-        if (job.cancel.signal.aborted) {
-          // What was sent whole may arrive after all.
-          if (shown < 1) passCaptionOn(item)
-          finish(id, { status: 'cancelled' })
-        } else change(id, { status: 'failed', error: uploadErrorText(error) })
+        const isCancelled = job.cancel.signal.aborted
+        if (!isCancelled && job.account === openAccount()) {
+          return change(id, { status: 'failed', error: uploadErrorText(error) })
+        }
+        finish(id, { status: 'cancelled', error: isCancelled ? undefined : ACCOUNT_LEFT })
+        // What was sent whole may have arrived after all.
+        if (shown < 1 || !(await findArrived(client, item))) returnCaption(item, job.account)
       }
     }
 
     /** Shows the finished upload as the message that it has become. */
-    async function land({ id, conversationId: ref }: AttachmentItem, message?: Wire<Message>): Promise<void> {
-      const { receiveMessage, refreshConversationRow, refreshInbox, refreshThread } = chat.getState()
+    async function land({ id, conversationId: ref }: AttachmentItem, message: Wire<Message>): Promise<void> {
+      const { receiveMessage, refreshConversationRow, refreshInbox } = chat.getState()
       const previewUri = find(get().items, id)?.previewUri
-      if (message && previewUri) {
+      if (previewUri) {
         // The bubble goes on showing the very same picture.
         links.rememberLocalAttachmentUrl(ref, message.message_seq, message.attachments?.[0]?.index ?? 0, previewUri)
         change(id, { previewUri: undefined })
       }
-      if (message) receiveMessage(ref, message)
-      else if (chat.getState().activeId === ref) await refreshThread()
+      receiveMessage(ref, message)
       await Promise.all([refreshConversationRow(ref), refreshInbox()])
     }
 
@@ -240,14 +262,26 @@ export function createAttachmentQueue(
 
     const nowText = () => new Date(clock.now()).toISOString()
 
-    onAccountChange(chat, () => {
+    const openAccount = () => {
       const { session } = chat.getState()
-      const account = session && accountId(session)
+      return session && accountId(session)
+    }
+
+    onAccountChange(chat, () => {
+      const account = openAccount()
       for (const { id, status } of get().items) {
         // What is under way still arrives, with the login that it began with.
         if (status === 'uploading' || status === 'done' || jobs.get(id)?.account === account) continue
-        finish(id, { status: 'cancelled', error: 'Kontoen ble byttet' })
+        finish(id, { status: 'cancelled', error: ACCOUNT_LEFT })
       }
+      const accounts = chat.getState().accounts.map(accountId)
+      for (const { conversationId, text } of returning.filter(one => one.account === account)) {
+        chat.getState().addToDraft(conversationId, text)
+      }
+      returning = returning.filter(one => one.account !== account && accounts.includes(one.account))
+    })
+    chat.subscribe((state, before) => {
+      if (state.conversations !== before.conversations) startUploads()
     })
 
     return {
@@ -295,6 +329,18 @@ export function createAttachmentQueue(
       isAttachmentActive: id => jobs.has(id),
     }
   })
+  store.subscribe(({ items }) => {
+    const { session, keepCaptions } = chat.getState()
+    const account = session && accountId(session)
+    keepCaptions(items.flatMap(item => {
+      const { id, caption, conversationId, status } = item
+      // Refused files have no job, and only the open account has any.
+      const isOurs = (jobs.get(id)?.account ?? account) === account
+      return caption && isOurs && isOnItsWay(item)
+        ? [{ conversationId, text: caption, isUploading: status === 'uploading' }]
+        : []
+    }))
+  })
   return store
 }
 
@@ -309,8 +355,10 @@ export const trayAttachments = (items: readonly AttachmentItem[], ref: Conversat
 
 /** What the message list draws below the messages. */
 export const sentPendingAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
-  items.filter(({ conversationId, status, sentAt }) =>
-    conversationId === ref && sentAt !== undefined && ['queued', 'uploading', 'failed'].includes(status))
+  items.filter(item => item.conversationId === ref && isOnItsWay(item))
+
+const isOnItsWay = ({ sentAt, status }: AttachmentItem) =>
+  sentAt !== undefined && ['queued', 'uploading', 'failed'].includes(status)
 
 /** Changes when `sentPendingAttachments` has other items or one of them another status; progress leaves it alone. */
 export const sentPendingKey = (items: readonly AttachmentItem[], ref: ConversationRef) =>
@@ -329,6 +377,12 @@ function uploadErrorText(error: unknown): string {
   if (!(error instanceof ZeltoHttpError)) return 'Kunne ikke laste opp filen'
   if (error.status === 413) return TOO_LARGE
   return error.status === 0 ? 'Ingen nettforbindelse' : error.message
+}
+
+/** The message that an upload has become, as far as the server can tell. */
+async function findArrived(client: ApiClient, { id, conversationId }: AttachmentItem): Promise<Wire<Message> | undefined> {
+  const page = await listMessages(client, conversationId).catch(() => null)
+  return page?.messages?.find(message => message.client_token === id)
 }
 
 const isImage = ({ type }: PickedFile) => type.startsWith('image/')

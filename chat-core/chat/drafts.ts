@@ -3,9 +3,10 @@ import { putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
 import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
 import type { KeptDraft } from '../storage/chatCache.ts'
+import { sameValue } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { changeRow, findRow } from './rows.ts'
-import type { DraftActions, DraftStore } from './state.ts'
+import type { DraftActions, DraftStore, FileCaption } from './state.ts'
 import type { ChatCore, GetChat, SetChat } from './world.ts'
 
 const SAVE_PAUSE_MS = 800
@@ -24,6 +25,9 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
   /** What the database has been asked for, and what this device's keys can't open yet. Null: no answer so far. */
   let locked: KeptDraft[] | null = null
   let keeping: unknown = null
+  let captions: readonly FileCaption[] = []
+  /** What came back before the database had answered. */
+  let early: [ConversationRef, string][] = []
 
   const textOf = (ref: ConversationRef) => store.getState().texts[ref] ?? ''
   const setText = (ref: ConversationRef, text: string) => {
@@ -73,9 +77,12 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     // Before the answer, this would overwrite what the last run left behind.
     if (!locked) return
     const { conversations, session } = get()
-    const drafts = [...unsaved.keys()].map((conversationId): KeptDraft => ({
+    const refs = new Set([...unsaved.keys(), ...captions.map(caption => caption.conversationId)])
+    const drafts = [...refs].map((conversationId): KeptDraft => ({
       conversationId,
-      body: textOf(conversationId),
+      body: captions
+        .filter(caption => caption.conversationId === conversationId)
+        .reduce((text, caption) => below(text, caption.text), writtenIn(conversationId)),
       secure: mayBeSecure(findRow(conversations, conversationId)),
     }))
     const older = locked.filter(draft => !unsaved.has(draft.conversationId))
@@ -97,6 +104,10 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     }
   }
 
+  /** Also of a conversation that hasn't been opened yet. */
+  const writtenIn = (ref: ConversationRef) =>
+    store.getState().texts[ref] ?? findRow(get().conversations, ref)?.draft?.text ?? ''
+
   const actions: DraftActions = {
     saveDraft(ref, text) {
       setText(ref, text)
@@ -113,6 +124,15 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
       showOnRow(ref)
       clock.clearTimeout(unsaved.get(ref))
       unsaved.delete(ref)
+      keep()
+    },
+    addToDraft(ref, text) {
+      if (locked) actions.saveDraft(ref, below(writtenIn(ref), text))
+      else early.push([ref, text])
+    },
+    keepCaptions(next) {
+      if (sameValue(captions, next)) return
+      captions = next
       keep()
     },
   }
@@ -140,7 +160,9 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     async load(): Promise<void> {
       const isCurrent = sameAccount(get)
       const drafts = await cache.loadDrafts(get().session)
-      if (isCurrent()) takeKept(drafts)
+      if (!isCurrent()) return
+      takeKept(drafts)
+      for (const [ref, text] of early.splice(0)) actions.addToDraft(ref, text)
     },
 
     /** The device's keys have changed. */
@@ -151,7 +173,10 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
 
     /** Another account opens: nothing of this one may reach it. */
     reset(): void {
+      captions = captions.filter(caption => !caption.isUploading)
       keep()
+      captions = []
+      early = []
       for (const timer of unsaved.values()) clock.clearTimeout(timer)
       unsaved.clear()
       savedAt.clear()
@@ -160,5 +185,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     },
   }
 }
+
+const below = (text: string, added: string) => (text.trim() ? `${text.trimEnd()}\n${added}` : added)
 
 export type Drafts = ReturnType<typeof createDrafts>

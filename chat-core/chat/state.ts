@@ -156,6 +156,17 @@ export type DraftActions = {
   saveDraft(ref: ConversationRef, text: string): void
   /** Drops the waiting save, for a conversation that is being moved or left. Its row has the text then. */
   cancelDraftSave(ref: ConversationRef): void
+  /** Puts a text below what stands in the field. */
+  addToDraft(ref: ConversationRef, text: string): void
+  /** Tells of all the words that are on their way under files. If the page ends first, they are drafts at the next start. */
+  keepCaptions(captions: readonly FileCaption[]): void
+}
+
+export type FileCaption = {
+  conversationId: ConversationRef
+  text: string
+  /** Its file arrives even when another account opens. */
+  isUploading: boolean
 }
 
 export type ChatState = ChatFields &

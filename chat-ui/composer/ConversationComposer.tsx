@@ -59,8 +59,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
     else chat.getState().saveDraft(ref, next)
   }
   function addPrompt(prompt: string) {
-    // What has been written already stays above it.
-    change(draft.trim() ? `${draft.trimEnd()}\n${prompt}` : prompt)
+    chat.getState().addToDraft(ref, prompt)
     setPrompts(prompts + 1)
   }
 
