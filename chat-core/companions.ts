@@ -4,6 +4,7 @@ import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
+import { createPostActions } from './cards/postActions.ts'
 import { createConversationActions } from './chat/conversationActions.ts'
 import type { MessageActions } from './chat/messageActions.ts'
 import { createMoving } from './chat/moving.ts'
@@ -69,6 +70,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     notificationSettings: createNotificationSettingsStore(chat, { profile }),
     nuvraSettings,
     phonebook: createPhonebookStore(chat),
+    postActions: createPostActions(chat),
     preferences,
     profile,
     reactions: createReactions(chat),

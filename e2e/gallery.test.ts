@@ -46,7 +46,7 @@ const press = (name: string) => page.getByRole('button', { name, exact: true }).
 test.each(['light', 'dark'])('everybody can use every piece, %s', async scheme => {
   const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
   // High enough for the whole page, since only what shows is checked for contrast.
-  await open(`scheme=${scheme}`, 3800)
+  await open(`scheme=${scheme}`, 5400)
   await page.evaluate(axe)
   const check = async (part: Locator) => {
     // Half-faded colours would be judged too.

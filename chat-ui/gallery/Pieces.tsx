@@ -8,6 +8,7 @@ import {
   TextArea, TextField, type Point,
 } from '../kit/index.ts'
 import { useTheme } from '../theme/index.ts'
+import { Cards } from './Cards.tsx'
 import styles from './gallery.module.css'
 
 export function Pieces() {
@@ -25,6 +26,7 @@ export function Pieces() {
           <Texts />
           <Notices notices={notices} />
           <Lists />
+          <Section title="Kort"><Cards /></Section>
           <Colours />
           <Icons />
           <Crash />

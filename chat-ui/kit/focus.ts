@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
 
 /** For each open layer, where the focus may go after it, the best place first. */
 const waysBack = new WeakMap<Element, readonly Element[]>()
@@ -33,6 +33,40 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
         if (lost && place instanceof HTMLElement) place.focus({ preventScroll: true })
       })
   }, [before, content])
+}
+
+/**
+ * A press can take away the very button that was pressed. The focus then goes to what came into the box in its place:
+ * a field to write in, else the first thing to press, else the box, which needs a `tabIndex`.
+ */
+export function useFocusKept(box: RefObject<HTMLElement | null>): void {
+  const last = useRef<Element | null>(null)
+  useEffect(() => {
+    const element = box.current
+    if (!element) return
+    const enter = ({ target }: FocusEvent) => {
+      last.current = target as Element
+    }
+    // The engine says the same when the focus goes nowhere and when the element is being taken away.
+    const leave = ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget) last.current = null
+    }
+    element.addEventListener('focusin', enter)
+    element.addEventListener('focusout', leave)
+    return () => {
+      element.removeEventListener('focusin', enter)
+      element.removeEventListener('focusout', leave)
+    }
+  }, [box])
+  useLayoutEffect(() => {
+    const element = box.current
+    if (!element || !last.current || document.activeElement !== document.body) return
+    const isThere = last.current.isConnected && last.current.matches(focusable)
+    last.current = null
+    if (isThere) return
+    const place = element.querySelector<HTMLElement>('input, textarea') ?? element.querySelector<HTMLElement>(focusable)
+    ;(place ?? element).focus({ preventScroll: true })
+  })
 }
 
 const focusable = [

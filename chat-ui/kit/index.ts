@@ -27,7 +27,7 @@ export { compactSheetContext, MenuEntry, Sheet, SheetItem, type SheetItemProps, 
 export { ConfirmDialog, type ConfirmDialogProps } from './ConfirmDialog.tsx'
 export { NoticeToast } from './NoticeToast.tsx'
 export { ErrorBoundary } from './ErrorBoundary.tsx'
-export { moveFocus, useFocusInside } from './focus.ts'
+export { moveFocus, useFocusInside, useFocusKept } from './focus.ts'
 export { keyLevelContext, useKeys } from './keys.ts'
 export { useDismiss } from './useDismiss.ts'
 export { splitWidth, useWindowSize, type Size } from './windowSize.ts'

@@ -1,21 +1,26 @@
 import { useEffect, useState } from 'react'
-import { useHost } from '../../host.tsx'
-import { Icon } from '../../icons/index.ts'
-import { classes, Pressable, ScrollArea } from '../../kit/index.ts'
+import { useHost } from '../host.tsx'
+import { Icon } from '../icons/index.ts'
+import { classes, Pressable, ScrollArea } from '../kit/index.ts'
 import styles from './CodeBlock.module.css'
 
-export function CodeBlock({ code, language }: { code: string; language?: string }) {
+export type CodeBlockProps = { code: string; language?: string; caption?: string }
+
+export function CodeBlock({ code, language, caption }: CodeBlockProps) {
   const { copyText } = useHost()
   const lines = code.split('\n').length
   return (
-    <figure className={styles.block}>
-      <figcaption className={styles.header}>
-        {language?.trim().toUpperCase() || `${lines} ${lines === 1 ? 'LINJE' : 'LINJER'}`}
-        {copyText && <CopyButton copy={() => copyText(code)} />}
-      </figcaption>
-      <ScrollArea horizontal className={styles.scroller}>
-        <pre className={styles.code}>{code}</pre>
-      </ScrollArea>
+    <figure>
+      <div className={styles.block}>
+        <div className={styles.header}>
+          {language?.trim().toUpperCase() || `${lines} ${lines === 1 ? 'LINJE' : 'LINJER'}`}
+          {copyText && <CopyButton copy={() => copyText(code)} />}
+        </div>
+        <ScrollArea horizontal className={styles.scroller}>
+          <pre className={styles.code}>{code}</pre>
+        </ScrollArea>
+      </div>
+      {caption && <figcaption className={styles.caption}>{caption}</figcaption>}
     </figure>
   )
 }
