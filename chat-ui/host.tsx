@@ -8,6 +8,8 @@ import type {
 
 /** What the machine around the page can do. A member that is missing isn't offered, and its buttons stay away. */
 export type Host = {
+  /** Writes down that a part of the page failed to draw. */
+  reportCrash?: (error: Error, componentStack: string) => void
   /** Hands an address to the system. Rejects when it can't be opened. */
   openLink: (url: string) => Promise<void>
   copyText?: (text: string) => Promise<void>

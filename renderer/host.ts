@@ -64,9 +64,17 @@ export function bridgeKeyStorage(): KeyStorage {
   }
 }
 
+export function reportCrash(error: Error, componentStack: string): void {
+  console.error('[zelto-chat]', error, componentStack)
+  getDesktopBridge()
+    ?.reportError({ message: error.message, stack: componentStack })
+    .catch((failure: unknown) => console.warn('The desktop process could not take the report', failure))
+}
+
 export function pageHost(): Host {
   const bridge = getDesktopBridge()
   return {
+    reportCrash,
     async openLink(url) {
       // The desktop process opens the address itself and refuses the window, so a missing one tells nothing.
       window.open(url, '_blank', 'noopener,noreferrer')

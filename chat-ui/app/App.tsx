@@ -13,9 +13,11 @@ import { BottomTabBar } from '../shell/TabBar.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
+import { useRestOfCode } from './later.tsx'
 import { Overlays } from './overlays.tsx'
 import { SectionContent } from './sections.tsx'
 import { ThreadScreen } from './ThreadScreen.tsx'
+import { Wall } from './Wall.tsx'
 
 /** Login until somebody is signed in, then the frame with the section that was chosen. */
 export function App({ signIn, brand, keys, device }: {
@@ -63,6 +65,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
   useChatPolling(useAppActive(), showsChats)
   useDirectory()
   useListShortcuts()
+  useRestOfCode()
   useDesktopCommand(name => {
     if (name === 'new') shell.getState().show({ kind: 'newMessage' })
     if (name !== 'search') return
@@ -71,6 +74,8 @@ function Frame({ brand }: { brand?: ReactNode }) {
     shell.getState().openSearch()
   })
 
+  const chats = (open: ReactNode, otherwise: ReactNode) =>
+    <Wall key={activeId}>{activeId ? open : otherwise}</Wall>
   if (split) {
     return (
       <div className={styles.split}>
@@ -78,17 +83,21 @@ function Frame({ brand }: { brand?: ReactNode }) {
         {showsChats && <ListColumn className={styles.column} />}
         <main className={styles.content}>
           {!showsChats && <ErrorBar />}
-          <SectionContent chats={activeId ? <ThreadScreen /> : <HomeScreen />} />
+          <SectionContent chats={chats(<ThreadScreen />, <HomeScreen />)} />
         </main>
       </div>
     )
   }
-  const thread = <ThreadScreen onBack={() => chat.getState().closeConversation()} />
   return (
     <div className={styles.narrow}>
       <main className={styles.content}>
         {(!showsChats || activeId) && <Bars />}
-        <SectionContent chats={activeId ? thread : <ListColumn className={styles.content} />} />
+        <SectionContent
+          chats={chats(
+            <ThreadScreen onBack={() => chat.getState().closeConversation()} />,
+            <ListColumn className={styles.content} />,
+          )}
+        />
       </main>
       {!(showsChats && activeId) && <BottomTabBar tabs={navigation.tabs} />}
     </div>
@@ -100,7 +109,7 @@ function ListColumn({ className }: { className?: string }) {
   return (
     <section className={className} aria-label="Samtaler">
       <Bars />
-      <ConversationPane />
+      <Wall><ConversationPane /></Wall>
       <Pressable
         className={styles.newMessage}
         aria-label="Ny melding"

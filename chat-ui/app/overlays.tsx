@@ -1,42 +1,29 @@
-import type { ComponentType } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
-import { ConversationMenu } from '../conversations/ConversationMenu.tsx'
-import { keyLevelContext, useKeys } from '../kit/index.ts'
-import { ContactCard } from '../people/ContactCard.tsx'
-import { CreateCompanyDialog } from '../people/CreateCompany.tsx'
-import { GroupDialog } from '../people/GroupDetails.tsx'
-import { InviteDialog } from '../people/InviteDialog.tsx'
-import { NewMessage } from '../people/NewMessage.tsx'
-import { SafetyNumberDialog } from '../safetyNumber/SafetyNumberDialog.tsx'
-import { ConversationLanguageMenu } from '../settings/ConversationLanguages.tsx'
-import { ConversationAssistantSettings } from '../settings/ConversationNuvra.tsx'
-import { NotificationSettingsDialog } from '../settings/NotificationSettings.tsx'
-import { SettingsScreen } from '../settings/SettingsScreen.tsx'
-import { AccountMenu } from '../shell/AccountMenu.tsx'
-import { CompanyPicker } from '../shell/CompanyPicker.tsx'
-import { ShortcutsHelpDialog } from '../shell/KeyboardShortcuts.tsx'
+import { keyLevelContext, Sheet, useKeys } from '../kit/index.ts'
 import { hasOverlay, type UnbuiltOverlay } from '../shell/unbuilt.ts'
 import { useShell, useStores } from '../stores.tsx'
-import { Drawer } from './Drawer.tsx'
+import { later } from './later.tsx'
+import { Wall } from './Wall.tsx'
 
 type Kind = Overlay['kind']
 
 const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<K>> } = {
-  accountMenu: AccountMenu,
-  companyPicker: CompanyPicker,
-  contactCard: ContactCard,
-  conversationLanguages: ConversationLanguageMenu,
-  conversationMenu: ConversationMenu,
-  conversationNotifications: NotificationSettingsDialog,
-  conversationNuvra: ConversationAssistantSettings,
-  createCompany: CreateCompanyDialog,
-  drawer: Drawer,
-  group: GroupDialog,
-  invite: InviteDialog,
-  newMessage: NewMessage,
-  safetyNumber: SafetyNumberDialog,
-  settings: SettingsScreen,
-  shortcuts: ShortcutsHelpDialog,
+  accountMenu: later(() => import('../shell/AccountMenu.tsx'), 'AccountMenu'),
+  companyPicker: later(() => import('../shell/CompanyPicker.tsx'), 'CompanyPicker'),
+  contactCard: later(() => import('../people/ContactCard.tsx'), 'ContactCard'),
+  conversationLanguages: later(() => import('../settings/ConversationLanguages.tsx'), 'ConversationLanguageMenu'),
+  conversationMenu: later(() => import('../conversations/ConversationMenu.tsx'), 'ConversationMenu'),
+  conversationNotifications: later(() => import('../settings/NotificationSettings.tsx'), 'NotificationSettingsDialog'),
+  conversationNuvra: later(() => import('../settings/ConversationNuvra.tsx'), 'ConversationAssistantSettings'),
+  createCompany: later(() => import('../people/CreateCompany.tsx'), 'CreateCompanyDialog'),
+  drawer: later(() => import('./Drawer.tsx'), 'Drawer'),
+  group: later(() => import('../people/GroupDetails.tsx'), 'GroupDialog'),
+  invite: later(() => import('../people/InviteDialog.tsx'), 'InviteDialog'),
+  newMessage: later(() => import('../people/NewMessage.tsx'), 'NewMessage'),
+  safetyNumber: later(() => import('../safetyNumber/SafetyNumberDialog.tsx'), 'SafetyNumberDialog'),
+  settings: later(() => import('../settings/SettingsScreen.tsx'), 'SettingsScreen'),
+  shortcuts: later(() => import('../shell/KeyboardShortcuts.tsx'), 'ShortcutsHelpDialog'),
 }
 
 /** Everything that lies over the frame, the newest on top. Escape closes one after the other. */
@@ -60,5 +47,8 @@ function OverlayView({ overlay }: { overlay: Overlay }) {
   // What the overlay opens, and a `Sheet` that it draws itself with, stand above this and are asked first.
   useKeys({ Escape: close }, { modal: true })
   const View = views[overlay.kind as keyof typeof views] as ComponentType<{ onClose: () => void }>
-  return <View {...overlay} onClose={close} />
+  const aroundCrash = (crash: ReactNode) => (
+    <Sheet dialog role="alertdialog" accessibilityLabel="Noe gikk galt" onClose={close}>{crash}</Sheet>
+  )
+  return <Wall around={aroundCrash}><View {...overlay} onClose={close} /></Wall>
 }

@@ -2,13 +2,17 @@ import type { ComponentType, ReactNode } from 'react'
 import type { SectionName } from '../../chat-core/shell/menu.ts'
 import type { UnbuiltSection } from '../shell/unbuilt.ts'
 import { useShell } from '../stores.tsx'
+import { Wall } from './Wall.tsx'
 
-/** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
+/**
+ * The screen of each section, for example `drive: later(() => import('../drive/DriveScreen.tsx'), 'DriveScreen')`. It
+ * takes what it draws from the stores. The frame itself draws the chats.
+ */
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {}
 
 /** The screen of the current section; the chats stand in where there is none. */
 export function SectionContent({ chats }: { chats: ReactNode }) {
   const tab = useShell(state => state.tab)
   const Screen = Object.hasOwn(screens, tab) ? (screens as Record<string, ComponentType>)[tab] : undefined
-  return Screen ? <Screen /> : chats
+  return Screen ? <Wall key={tab}><Screen /></Wall> : chats
 }

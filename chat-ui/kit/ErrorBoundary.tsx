@@ -1,7 +1,14 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { classes } from './classes.ts'
 import styles from './ErrorBoundary.module.css'
 
-type Props = { children: ReactNode; onError?: (error: Error, componentStack: string) => void; showDetails?: boolean }
+type Props = {
+  children: ReactNode
+  onError?: (error: Error, componentStack: string) => void
+  showDetails?: boolean
+  /** Draws what the crash screen stands in, where it can't fill the place of the children. */
+  around?: (crash: ReactNode) => ReactNode
+}
 
 /** Shows the crash screen in place of children that failed to draw. It leans on nothing, not even on the theme. */
 export class ErrorBoundary extends Component<Props, { error: Error | null }> {
@@ -22,16 +29,18 @@ export class ErrorBoundary extends Component<Props, { error: Error | null }> {
 
   override render() {
     const { error } = this.state
-    if (!error) return this.props.children
-    return (
-      <div role="alert" className={styles.crash}>
+    const { around, children, showDetails } = this.props
+    if (!error) return children
+    const crash = (
+      <div role="alert" className={classes(styles.crash, around && styles.inside)}>
         <h1>Noe gikk galt</h1>
         <p>Appen støtte på en uventet feil og måtte lukke skjermbildet. Ingenting du har sendt er tapt.</p>
         <button type="button" onClick={() => this.setState({ error: null })}>
           Prøv igjen
         </button>
-        {this.props.showDetails && <pre tabIndex={0}>{error.stack || error.message}</pre>}
+        {showDetails && <pre tabIndex={0}>{error.stack || error.message}</pre>}
       </div>
     )
+    return around ? around(crash) : crash
   }
 }
