@@ -23,9 +23,8 @@ const buttons: readonly { title: string; drawing: string; spins?: boolean; act: 
     title: 'Last inn på nytt',
     drawing: 'M18.5 15A7 7 0 1 1 18 8.5L20 11M20 5v6h-6',
     spins: true,
-    async act({ chat, manifests }) {
-      const { refreshConversations, refreshThread } = chat.getState()
-      await Promise.all([refreshConversations(), refreshThread(), manifests.getState().load()])
+    async act({ manifests, shell }) {
+      await Promise.all([shell.getState().reload(), manifests.getState().load()])
     },
   },
   {

@@ -78,6 +78,10 @@ export type ShellState = {
   /** Takes away the drawer, the account menu and the settings. */
   closeMenus(): void
   command(name: string): void
+  /** Fetches anew what is on the screen. Rejects with a text for the person. */
+  reload(): Promise<void>
+  /** A screen says what `reload` fetches while it is shown; answers how to end that. */
+  onReload(fetchAnew: () => unknown): () => void
   /** Shows the conversations of a folder. */
   openFolder(folder: CompanyFolder): void
   setCompanyFilter(company: string): void
@@ -94,6 +98,7 @@ export type ShellStore = StoreApi<ShellState>
 /** Where the person is in the app, and what lies over it. */
 export function createShellStore(chat: ChatStore): ShellStore {
   let shown = 0
+  const reloads = new Set<() => unknown>()
   const store = createStore<ShellState>()(set => ({
     tab: 'chats',
     overlays: [],
@@ -113,6 +118,13 @@ export function createShellStore(chat: ChatStore): ShellStore {
     closeMenus: () => set(({ overlays }) => ({ overlays: withoutMenus(overlays) })),
     command: name =>
       set(({ desktopCommand }) => ({ desktopCommand: { name, sequence: (desktopCommand?.sequence ?? 0) + 1 } })),
+    async reload() {
+      await Promise.all(Array.from(reloads, fetchAnew => fetchAnew()))
+    },
+    onReload(fetchAnew) {
+      reloads.add(fetchAnew)
+      return () => void reloads.delete(fetchAnew)
+    },
     openFolder: ({ kind, slug }) =>
       set(({ filter, overlays }) => ({
         tab: 'chats',

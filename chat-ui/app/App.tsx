@@ -5,10 +5,11 @@ import { HomeScreen } from '../home/HomeScreen.tsx'
 import { Icon } from '../icons/index.ts'
 import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
-import { useAppActive, useChatPolling, useDirectory, useSecureKeys } from '../shell/activity.ts'
+import { useAppActive, useChatPolling, useDirectory, useSecureKeys, useWakeUp } from '../shell/activity.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useNavigation, useTabGuard } from '../shell/navigation.ts'
 import { Rail } from '../shell/Rail.tsx'
+import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
@@ -62,10 +63,16 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const activeId = useChat(state => state.activeId)
   const navigation = useNavigation()
   useTabGuard(navigation)
-  useChatPolling(useAppActive(), showsChats)
+  const active = useAppActive()
+  useWakeUp(active)
+  useChatPolling(active, showsChats)
   useDirectory()
   useListShortcuts()
   useRestOfCode()
+  useReload(() => {
+    const { refreshConversations, refreshThread } = chat.getState()
+    return showsChats && Promise.all([refreshConversations(), refreshThread()])
+  })
   useDesktopCommand(name => {
     if (name === 'new') shell.getState().show({ kind: 'newMessage' })
     if (name !== 'search') return

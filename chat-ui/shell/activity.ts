@@ -1,33 +1,37 @@
 /** What the signed-in app does beside its screens: it keeps the chat fresh while somebody looks at it. */
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
 import { accountId } from '../../common/account.ts'
 import { inboxPollInterval, threadPollInterval } from '../../chat-core/chat/polling.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { useChat, useStores } from '../stores.tsx'
 
+/** Whether somebody looks: the window is visible and has the focus. */
+export const useAppActive = () => useSyncExternalStore(onActivity, isActive)
+
 const isActive = () => document.visibilityState === 'visible' && document.hasFocus()
 
-/** True while the window is visible and has the focus. Coming back to it fetches what may have been missed. */
-export function useAppActive(): boolean {
+function onActivity(changed: () => void): () => void {
+  window.addEventListener('focus', changed)
+  window.addEventListener('blur', changed)
+  document.addEventListener('visibilitychange', changed)
+  return () => {
+    window.removeEventListener('focus', changed)
+    window.removeEventListener('blur', changed)
+    document.removeEventListener('visibilitychange', changed)
+  }
+}
+
+/** Fetches what may have been missed whenever somebody comes back to the window. */
+export function useWakeUp(active: boolean): void {
   const { manifests, messageActions } = useStores()
-  const [active, setActive] = useState(isActive)
+  const wasActive = useRef(active)
   useEffect(() => {
-    const update = () => {
-      setActive(isActive())
-      if (!isActive()) return
+    if (active && !wasActive.current) {
       void messageActions.resumeChat()
       void manifests.getState().load()
     }
-    window.addEventListener('focus', update)
-    window.addEventListener('blur', update)
-    document.addEventListener('visibilitychange', update)
-    return () => {
-      window.removeEventListener('focus', update)
-      window.removeEventListener('blur', update)
-      document.removeEventListener('visibilitychange', update)
-    }
-  }, [manifests, messageActions])
-  return active
+    wasActive.current = active
+  }, [active, manifests, messageActions])
 }
 
 /** Live events carry the news; these calls catch what they missed. `reading`: the chats are what the person sees. */
