@@ -9,6 +9,7 @@ import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.t
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
 import { driveArea } from './areas/drive/drive.ts'
+import { isLinkedFile, serveLinkedFile } from './areas/drive/links.ts'
 import { invitesArea } from './areas/invites.ts'
 import { keysArea } from './areas/keys.ts'
 import { languageArea } from './areas/language.ts'
@@ -95,7 +96,10 @@ export function createWorkspace({ data, clock: now, seed = 'small', onSms }: Wor
   return {
     async fetch(request) {
       if (closed) throw new ConnectionCut()
-      const work = () => (isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request))
+      const work = () => {
+        if (isLinkedFile(request.url)) return serveLinkedFile(request, core)
+        return isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request)
+      }
       return answer(request, faults, work)
     },
     people,

@@ -83,7 +83,7 @@ const FORBIDDEN: Record<Right, string> = {
 }
 
 /** `absent` is the answer about what isn't theirs: some clients read a 404 as "this server has no such thing". */
-function requireRight(rights: Right[], right: Right, absent: 403 | 404 = 404) {
+export function requireRight(rights: Right[], right: Right, absent: 403 | 404 = 404) {
   if (!rights.includes('read')) {
     throw absent === 403 ? refusal(403, FORBIDDEN.read) : refusal(404, 'Dette finnes ikke, eller du har ikke tilgang.')
   }

@@ -2,14 +2,21 @@
 import { randomBytes } from 'node:crypto'
 import { fileKindOf } from '../../../common/fileKinds.ts'
 import type { Core } from '../../core/core.ts'
+import { refusal } from './access.ts'
 import { nameKey } from './nameKey.ts'
-import type { FileRow, FolderRow } from './tables.ts'
+import type { FileRow, FolderRow, VersionRow } from './tables.ts'
 
 export const newId = () => randomBytes(12).toString('base64url')
 
 export const findFile = ({ db }: Core, id: string) => db.get<FileRow>('SELECT * FROM drive_files WHERE id = ?', id)!
 export const findFolder = ({ db }: Core, id: string) =>
   db.get<FolderRow>('SELECT * FROM drive_folders WHERE id = ?', id)
+
+export function versionOf({ db }: Core, file: FileRow, id: string): VersionRow {
+  const version = db.get<VersionRow>('SELECT * FROM drive_versions WHERE id = ? AND file_id = ?', id, file.id)
+  if (!version) throw refusal(404, 'Versjonen finnes ikke.')
+  return version
+}
 
 /** Whoever watches the room hears that something in it is different. */
 export function touch({ db }: Core, spaceId: string) {
@@ -98,10 +105,7 @@ export function addVersion(core: Core, file: FileRow, author: string, version: N
 
 /** The file takes over this version's name, type and size; its title stays. */
 export function makeCurrent(core: Core, file: FileRow, author: string, versionId: string, action: string): FileRow {
-  const version = core.db.get<{ filename: string; mime_type: string; number: number; byte_size: number }>(
-    'SELECT * FROM drive_versions WHERE id = ?',
-    versionId,
-  )!
+  const version = versionOf(core, file, versionId)
   return change(
     core,
     file,
@@ -165,7 +169,8 @@ function storeVersion({ clock, db }: Core, fileId: string, number: number, autho
   )
 }
 
-function searchText(title: string, filename: string): string {
+/** What a search looks through. */
+export function searchText(title: string, filename: string): string {
   return foldCase(`${title}\n${filename}`)
 }
 

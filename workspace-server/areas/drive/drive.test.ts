@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createCaller } from '../../testing/caller.ts'
+import { createDriveCaller, form, roomOf, type Call } from '../../testing/drive.ts'
 import { createWorkspace, type Workspace } from '../../workspace.ts'
 
 let workspace: Workspace
@@ -8,31 +9,7 @@ beforeEach(() => {
 })
 afterEach(() => workspace.close())
 
-/** Answers the status and what the server says, below `/api/drive`. */
-type Call = (method: string, path: string, body?: unknown, headers?: Record<string, string>) => Promise<any>
-
-function as(name: string): Call {
-  const { fetch } = createCaller(workspace, name)
-  return async (method, path, body, headers = {}) => {
-    const form = body instanceof FormData || body instanceof Uint8Array
-    const response = await fetch(`/api/drive${path}`, {
-      method,
-      headers: form ? headers : { 'Content-Type': 'application/json', ...headers },
-      body: form || body === undefined ? (body as BodyInit) : JSON.stringify(body),
-    })
-    return { status: response.status, ...(await response.json()) }
-  }
-}
-
-const roomOf = async (call: Call, name: string): Promise<string> =>
-  (await call('GET', '/spaces')).spaces.find((space: any) => space.name === name).space_id
-
-function form(name: string, text: string, fields: Record<string, string> = {}): FormData {
-  const body = new FormData()
-  body.set('file', new File([text], name, { type: 'text/plain' }))
-  for (const [key, value] of Object.entries(fields)) body.set(key, value)
-  return body
-}
+const as = (name: string) => createDriveCaller(workspace, name)
 
 const titles = (answer: any): string[] => answer.files.map((file: any) => file.title)
 

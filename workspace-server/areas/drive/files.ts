@@ -1,13 +1,15 @@
 import type { App, Core } from '../../core/core.ts'
-import { optionalText, readBody, text } from '../../core/request.ts'
+import { optionalText, pageSize, readBody, text, whole } from '../../core/request.ts'
 import { accessOf, fileOf, placeIn, refusal, requireLive, requireRevision, spaceOf } from './access.ts'
-import { addFile, addVersion, change, makeCurrent, note, rename } from './changes.ts'
+import { addFile, addVersion, change, makeCurrent, note, rename, versionOf } from './changes.ts'
 import { livePlace } from './folders.ts'
 import { receiveFile } from './form.ts'
-import { fileRecord, versionRecord } from './records.ts'
+import { fileRecord, userId, versionRecord } from './records.ts'
 import type { FileRow, VersionRow } from './tables.ts'
 
 const LONGEST_TITLE = 250
+
+type ActivityRow = { id: number; action: string; actor: string; name: string | null; at: string; detail: string | null }
 
 /** One file: its record, its versions and its bytes. */
 export function fileRoutes(app: App, core: Core) {
@@ -84,23 +86,55 @@ export function fileRoutes(app: App, core: Core) {
     return c.json(record(c.var.me, file))
   })
 
-  const versionOf = (file: FileRow, id: string) => {
-    const version = db.get<VersionRow>('SELECT * FROM drive_versions WHERE id = ? AND file_id = ?', id, file.id)
-    if (!version) throw refusal(404, 'Versjonen finnes ikke.')
-    return version
-  }
-
   app.post('/api/drive/files/:file/versions/:version/promote', async c => {
     const { row: file } = fileOf(c, core, 'write')
-    const { id } = versionOf(file, c.req.param('version'))
+    const { id } = versionOf(core, file, c.req.param('version'))
     requireRevision(file, await readBody(c))
     requireLive(file)
     return c.json(record(c.var.me, makeCurrent(core, file, c.var.me, id, 'file.version_promote')))
   })
 
+  for (const [method, on] of [['POST', true], ['DELETE', false]] as const) {
+    app.on(method, '/api/drive/files/:file/favorite', c => {
+      const { row: file, access } = fileOf(c, core, 'read')
+      const changed = db.run(
+        on
+          ? 'INSERT OR IGNORE INTO drive_favorites (email, file_id) VALUES (?, ?)'
+          : 'DELETE FROM drive_favorites WHERE email = ? AND file_id = ?',
+        c.var.me,
+        file.id,
+      )
+      if (changed) note(core, file.id, c.var.me, on ? 'file.favorite' : 'file.unfavorite')
+      return c.json({ file: fileRecord(core, access, file) })
+    })
+  }
+
+  app.get('/api/drive/files/:file/activity', c => {
+    const { row: file } = fileOf(c, core, 'read')
+    const limit = pageSize(c)
+    const rows = db.all<ActivityRow>(
+      `SELECT a.*, p.name FROM drive_activity a LEFT JOIN people p ON p.email = a.actor
+       WHERE a.file_id = ? AND a.id < ? ORDER BY a.id DESC LIMIT ?`,
+      file.id,
+      whole(c.req.query('cursor')) ?? Number.MAX_SAFE_INTEGER,
+      limit,
+    )
+    return c.json({
+      events: rows.map(row => ({
+        audit_id: String(row.id),
+        action: row.action,
+        actor_user_id: userId(row.actor),
+        actor_label: row.name,
+        occurred_at: row.at,
+        detail: row.detail,
+      })),
+      next_cursor: rows.length === limit ? String(rows.at(-1)!.id) : null,
+    })
+  })
+
   app.get('/api/drive/files/:file/content', c => {
     const { row: file } = fileOf(c, core, 'read')
-    const version = versionOf(file, c.req.query('version_id') || file.version_id)
+    const version = versionOf(core, file, c.req.query('version_id') || file.version_id)
     const download = c.req.query('download') === '1'
     note(core, file.id, c.var.me, download ? 'file.download' : 'file.content')
     return new Response(bodies.read(version.body), {

@@ -7,7 +7,9 @@ import { readCursor, rowsAfter, writeCursor, type Order, type Wanted } from './p
 import { emailOfUser, fileRecords, folderRecord } from './records.ts'
 import type { FileRow, FolderRow } from './tables.ts'
 
-type FileOrder = Order & { by: keyof FileRow }
+/** A file, and when it was shared where that is asked. */
+type ListedFile = FileRow & { shared_at?: string }
+type FileOrder = Order & { by: keyof ListedFile }
 
 /** What lists can be sorted by, and the column that keeps that order. */
 const SORTS: Record<string, keyof FileRow> = { name: 'name_key', updated_at: 'updated_at', byte_size: 'byte_size' }
@@ -108,6 +110,25 @@ export function listingRoutes(app: App, core: Core) {
     return c.json({ ...filePage(c, core, access, wanted, NEWEST_FIRST, 'search'), folders: [] })
   })
 
+  app.get('/api/drive/favorites', c => {
+    const access = accessOf(c.var.me, core)
+    const marked = { where: 't.id IN (SELECT file_id FROM drive_favorites WHERE email = ?)', values: [c.var.me] }
+    return c.json({ ...filePage(c, core, access, all(readable(access), marked), NEWEST_FIRST, 'favorites'), folders: [] })
+  })
+
+  app.get('/api/drive/shared-with-me', c => {
+    const access = accessOf(c.var.me, core)
+    const grants = [...access.files.values()].filter(grant => grant.created_by !== c.var.me).map(({ id }) => id)
+    const wanted = {
+      from: `(SELECT f.*, g.created_at AS shared_at FROM drive_grants g JOIN drive_files f ON f.id = g.target
+              WHERE g.id IN (SELECT value FROM json_each(?)))`,
+      where: `t.trashed_with = ''`,
+      values: [JSON.stringify(grants)],
+    }
+    const order = { by: 'shared_at', descending: true } as const
+    return c.json({ ...filePage(c, core, access, wanted, order, 'shared'), folders: [] })
+  })
+
   app.get('/api/drive/recent', c => {
     const access = accessOf(c.var.me, core)
     const since = { where: 't.updated_at >= ?', values: [clock.iso(clock.now() - RECENT_MS)] }
@@ -125,13 +146,13 @@ function filePage(
   name: string,
   limit = pageSize(c),
 ) {
-  const files = rowsAfter<FileRow>(core, { from: 'drive_files', ...wanted }, order, readCursor(c, name), limit + 1)
+  const files = rowsAfter<ListedFile>(core, { from: 'drive_files', ...wanted }, order, readCursor(c, name), limit + 1)
   const more = files.length > limit
   if (more) files.pop()
   const last = files.at(-1)
   return {
     files: fileRecords(core, access, files),
-    next_cursor: more && last ? writeCursor(name, { list: 'files', key: last[order.by], id: last.id }) : null,
+    next_cursor: more && last ? writeCursor(name, { list: 'files', key: last[order.by]!, id: last.id }) : null,
   }
 }
 

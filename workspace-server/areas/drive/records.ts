@@ -1,6 +1,7 @@
 /** Rooms, folders and files as the client gets them. */
 import type { Core } from '../../core/core.ts'
 import type { Access } from './access.ts'
+import { hasThumbnail } from './thumbnails.ts'
 import type { FileRow, FolderRow, GrantRow, SpaceRow, VersionRow } from './tables.ts'
 
 export function spaceRecord(access: Access, space: SpaceRow) {
@@ -24,7 +25,26 @@ export function fileRecord(core: Core, access: Access, file: FileRow) {
   return fileRecords(core, access, [file])[0]!
 }
 
-export function fileRecords({ people }: Core, access: Access, files: FileRow[]) {
+export function fileRecords({ db, people }: Core, access: Access, files: FileRow[]) {
+  const ids = JSON.stringify(files.map(file => file.id))
+  const favorites = new Set(
+    db
+      .all<{ file_id: string }>(
+        'SELECT file_id FROM drive_favorites WHERE email = ? AND file_id IN (SELECT value FROM json_each(?))',
+        access.me,
+        ids,
+      )
+      .map(row => row.file_id),
+  )
+  const comments = new Map(
+    db
+      .all<{ file_id: string; count: number }>(
+        `SELECT file_id, count(*) AS count FROM drive_comments WHERE file_id IN (SELECT value FROM json_each(?))
+         GROUP BY file_id`,
+        ids,
+      )
+      .map(row => [row.file_id, row.count]),
+  )
   return files.map(file => {
     const grant = access.files.get(file.id)
     const shared = grant && grant.created_by !== access.me ? grant : null
@@ -41,6 +61,9 @@ export function fileRecords({ people }: Core, access: Access, files: FileRow[]) 
       current_version_id: file.version_id,
       version_no: file.version_no,
       permissions: access.ofFile(file),
+      favorite: favorites.has(file.id),
+      comment_count: comments.get(file.id) ?? 0,
+      has_thumbnail: hasThumbnail(file.mime_type),
       processing_status: file.processing_status,
       created_by: userId(file.created_by),
       created_at: file.created_at,

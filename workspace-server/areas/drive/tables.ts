@@ -40,6 +40,25 @@ CREATE TABLE IF NOT EXISTS drive_activity (
   detail TEXT
 );
 CREATE INDEX IF NOT EXISTS drive_activity_of ON drive_activity (file_id, id);
+CREATE TABLE IF NOT EXISTS drive_favorites (
+  email TEXT NOT NULL, file_id TEXT NOT NULL, PRIMARY KEY (email, file_id)
+) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS drive_comments (
+  id INTEGER PRIMARY KEY, file_id TEXT NOT NULL, author TEXT NOT NULL, body TEXT NOT NULL, created_at TEXT NOT NULL,
+  edited_at TEXT
+);
+CREATE INDEX IF NOT EXISTS drive_comments_of ON drive_comments (file_id, id);
+CREATE TABLE IF NOT EXISTS drive_links (
+  id TEXT PRIMARY KEY, file_id TEXT NOT NULL, version_id TEXT, expires_at TEXT NOT NULL, revoked_at TEXT,
+  created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS drive_links_of ON drive_links (file_id);
+CREATE TABLE IF NOT EXISTS drive_secret (secret TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS drive_uploads (
+  id TEXT PRIMARY KEY, email TEXT NOT NULL, key TEXT NOT NULL, space_id TEXT NOT NULL, place TEXT NOT NULL,
+  filename TEXT NOT NULL, mime_type TEXT NOT NULL, byte_size INTEGER NOT NULL, created_at TEXT NOT NULL, file_id TEXT,
+  UNIQUE (email, key)
+);
 CREATE TABLE IF NOT EXISTS drive_keys (
   email TEXT NOT NULL, key TEXT NOT NULL, file_id TEXT NOT NULL, PRIMARY KEY (email, key)
 ) WITHOUT ROWID;
