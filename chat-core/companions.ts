@@ -13,6 +13,7 @@ import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
 import { createDriveCardStore } from './drive/cards.ts'
 import { createDriveStore } from './drive/driveStore.ts'
+import { createDriveMenu } from './drive/menu.ts'
 import { probeDrive } from './drive/probing.ts'
 import { createDriveSelectionStore } from './drive/selection.ts'
 import { createDriveSortStore } from './drive/sorting.ts'
@@ -56,6 +57,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     conversationActions: createConversationActions(chat),
     drive,
     driveCards: createDriveCardStore(chat),
+    driveMenu: createDriveMenu(),
     driveSelection: createDriveSelectionStore(),
     driveSort,
     driveUserNames,

@@ -4,6 +4,7 @@ import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { ComposerStore } from '../chat-core/chat/composer.ts'
 import type { MessageActions } from '../chat-core/chat/messageActions.ts'
 import type { Companions } from '../chat-core/companions.ts'
+import type { DriveState } from '../chat-core/drive/state.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
 import type { SecureStore } from '../chat-core/secure/store.ts'
 import type { CapabilitiesStore } from '../chat-core/shell/capabilities.ts'
@@ -48,4 +49,9 @@ export function useChat<Value>(read: (state: ChatState) => Value): Value {
 /** Like `useChat`, for where the person is in the app and what lies over it. */
 export function useShell<Value>(read: (state: ShellState) => Value): Value {
   return useStore(useStores().shell, read)
+}
+
+/** Like `useChat`, for the person's files. */
+export function useDrive<Value>(read: (state: DriveState) => Value): Value {
+  return useStore(useStores().drive, read)
 }

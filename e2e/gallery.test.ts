@@ -61,7 +61,7 @@ test.each(['light', 'dark'])('everybody can use every piece, %s', async scheme =
     expect(bad.map(({ id, nodes }) => `${id}: ${nodes.map(node => node.html).join(' ')}`)).toEqual([])
   }
   await check(page.locator('body'))
-  for (const sheet of ['Handlinger', 'Dialog', 'Bred dialog', 'Ark', 'Slett …']) {
+  for (const sheet of ['Handlinger', 'Dialog', 'Bred dialog', 'Ark', 'Spørsmål', 'Slett …']) {
     await press(sheet)
     await check(page.getByRole('button', { name: 'Lukk', exact: true }).locator('..'))
     await page.keyboard.press('Escape')

@@ -1,5 +1,5 @@
 /** Stored documents, brought into the page to be shown or saved. */
-import { unlessSilent, type ApiClient } from '../api/client.ts'
+import { unlessSilent, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 
@@ -48,8 +48,8 @@ export function isPreviewableType(type: string | null | undefined): boolean {
 }
 
 /**
- * Fetches a document with the login of the open account. Every failure of its own has a text for the person; nothing is
- * answered to another account, or after the signal.
+ * Fetches a document with the login of the open account. Nothing is answered to another account, or after the signal.
+ * Rejects with a text for the person, or with the `ZeltoHttpError` of a server that refused or fell silent.
  */
 export async function loadDocumentBlob(
   chat: ChatStore,
@@ -93,7 +93,9 @@ export async function readBodyWithLimit(
   let size = 0
   try {
     for (;;) {
-      const { done, value } = await unlessSilent(reader.read())
+      const { done, value } = await unlessSilent(reader.read()).catch((error: unknown) => {
+        throw new ZeltoHttpError(0, String(error))
+      })
       if (done) return new Blob(pieces, { type })
       size += value.byteLength
       if (size > maxBytes) throw new Error(tooLargeToOpenText)

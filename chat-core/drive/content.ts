@@ -1,20 +1,26 @@
 /** What is in a document: to be shown, or saved to disk. */
+import { ZeltoHttpError } from '../api/client.ts'
 import { getFileContent } from '../api/drive.ts'
+import { driveErrorText } from '../api/driveErrors.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { loadDocumentBlob, type LoadedDocument, type LoadOptions } from '../documents/loading.ts'
 
 type VersionOption = { versionId?: string | null }
 
-export const loadDriveDocument = (
+/** Rejects with a text for the person. */
+export async function loadDriveDocument(
   chat: ChatStore,
   fileId: string,
   { versionId, ...options }: LoadOptions & VersionOption = {},
-): Promise<LoadedDocument> =>
-  loadDocumentBlob(
-    chat,
-    client => getFileContent(client, fileId, { versionId, download: options.download, signal: options.signal }),
-    options,
-  )
+): Promise<LoadedDocument> {
+  const { download, signal } = options
+  try {
+    return await loadDocumentBlob(chat, client => getFileContent(client, fileId, { versionId, download, signal }), options)
+  } catch (error) {
+    if (!(error instanceof ZeltoHttpError)) throw error
+    throw new Error(driveErrorText(error, 'Kunne ikke hente dokumentet.'), { cause: error })
+  }
+}
 
 /** The engine reads the bytes behind the address when it gets round to it. */
 const SAVE_MS = 10_000

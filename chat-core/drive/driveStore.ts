@@ -10,11 +10,12 @@ import { emptyDrive, type DriveState, type DriveStore } from './state.ts'
 
 /** The person's files, from all companies. Starts anew when another account opens. */
 export function createDriveStore(chat: ChatStore, { driveSort }: { driveSort: DriveSortStore }): DriveStore {
-  const drive = createStore<DriveState>()((_set, _get, store) => {
+  const drive = createStore<DriveState>()((set, _get, store) => {
     const world = { chat, drive: store, driveSort }
     const listing = createListActions(world)
     return {
       ...emptyDrive,
+      dismissError: () => set({ actionError: null }),
       ...createSpaceActions(world, listing),
       ...listing.actions,
       ...createBatchUpload(world),

@@ -89,7 +89,7 @@ export type OpenFileActions = {
 }
 
 /** The rooms, the list of one folder, and one open document. Actions answer false when they failed or were refused. */
-export type DriveState = DriveFields & SpaceActions & ListActions & OpenFileActions
+export type DriveState = DriveFields & { dismissError(): void } & SpaceActions & ListActions & OpenFileActions
 export type DriveStore = StoreApi<DriveState>
 
 /** What the parts of the store work with. */

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { driveMenuCommand } from '../../chat-core/drive/menu.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
 import { HomeScreen } from '../home/HomeScreen.tsx'
@@ -75,6 +76,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
   })
   useDesktopCommand(name => {
     if (name === 'new') shell.getState().show({ kind: 'newMessage' })
+    if (driveMenuCommand(name)) shell.getState().setTab('drive')
     if (name !== 'search') return
     // One pane shows the list only while no conversation is open.
     if (!split) chat.getState().closeConversation()

@@ -2,13 +2,15 @@ import type { ComponentType, ReactNode } from 'react'
 import type { SectionName } from '../../chat-core/shell/menu.ts'
 import type { UnbuiltSection } from '../shell/unbuilt.ts'
 import { useShell } from '../stores.tsx'
+import { later } from './later.tsx'
 import { Wall } from './Wall.tsx'
 
 /**
- * The screen of each section, for example `drive: later(() => import('../drive/DriveScreen.tsx'), 'DriveScreen')`. It
- * takes what it draws from the stores. The frame itself draws the chats.
+ * The screen of each section. It takes what it draws from the stores. The frame itself draws the chats.
  */
-const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {}
+const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
+  drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
+}
 
 /** The screen of the current section; the chats stand in where there is none. */
 export function SectionContent({ chats }: { chats: ReactNode }) {

@@ -1,9 +1,9 @@
-import { useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useMemo, useRef, useState, type ReactNode } from 'react'
 import { Virtualizer } from 'virtua'
 import type { Conversation } from '../../chat-core/api/types.ts'
 import { sortConversations } from '../../chat-core/chat/titles.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, CountBadge, Pressable, ScrollArea, Text, type Point } from '../kit/index.ts'
+import { classes, CountBadge, Pressable, ScrollArea, Text, walkRows, type Point } from '../kit/index.ts'
 import { useChat } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './ConversationList.module.css'
@@ -38,7 +38,7 @@ export function ConversationList({ conversations, inColumn, onOpen, onMenu, empt
       key={String(showsArchive)}
       ref={scroller}
       className={classes(styles.list, inColumn && styles.inColumn)}
-      onKeyDown={walkRows}
+      onKeyDown={event => walkRows(event, '[data-conversation]')}
     >
       {archived.length > 0 && (
         <ArchiveRow archived={archived} isOpen={showsArchive} onPress={() => setShowsArchive(!showsArchive)} />
@@ -96,15 +96,4 @@ function ArchiveRow({ archived, isOpen, onPress }: {
       {!isOpen && <CountBadge count={unread} className={styles.quiet} />}
     </Pressable>
   )
-}
-
-/** Tab stops once in the list; arrows go from row to row. */
-function walkRows(event: KeyboardEvent<HTMLElement>): void {
-  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
-  const at = event.target as HTMLElement
-  const hasModifier = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey
-  if (!step || hasModifier || event.defaultPrevented || !at.matches('[data-conversation]')) return
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-conversation]')]
-  rows[rows.indexOf(at) + step]?.focus()
-  event.preventDefault()
 }

@@ -1,6 +1,8 @@
 import type { ReactNode, RefObject } from 'react'
+import type { DriveFile } from '../../chat-core/api/driveRecords.ts'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
 import { DIRECT } from '../../chat-core/chat/rows.ts'
+import { openDriveFile } from '../../chat-core/drive/opening.ts'
 import { searchStatusLine } from '../../chat-core/search/hits.ts'
 import { SHORTEST_QUERY, type SearchHit } from '../../chat-core/search/messageSearch.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
@@ -9,19 +11,26 @@ import { PersonRow } from '../people/PersonRow.tsx'
 import { useListCursor } from '../people/useListCursor.ts'
 import { usePeopleSearch } from '../people/usePeopleSearch.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
+import { FileHitRow } from './FileHitRow.tsx'
 import { MessageHitRow } from './MessageHitRow.tsx'
 import styles from './search.module.css'
+import { useFileSearch } from './useFileSearch.ts'
 import { useMessageSearch } from './useMessageSearch.ts'
 
-type Row = { kind: 'person'; member: DirectoryMember } | { kind: 'hit'; hit: SearchHit }
+type Row =
+  | { kind: 'person'; member: DirectoryMember }
+  | { kind: 'hit'; hit: SearchHit }
+  | { kind: 'file'; file: DriveFile }
 
-/** Colleagues and messages that fit what stands in the list's search field. */
+/** Colleagues, messages and documents that fit what stands in the list's search field. */
 export function GlobalSearchResults({ field }: { field: RefObject<HTMLInputElement | null> }) {
-  const { chat, messageActions, shell } = useStores()
+  const stores = useStores()
+  const { chat, messageActions, shell } = stores
   const query = useShell(state => state.query).trim()
   const company = useShell(state => state.companyFilter)
   const { people, loading } = usePeopleSearch(query, { companySlug: company, limit: 6 })
   const messages = useMessageSearch(query)
+  const { files, searching: searchingFiles } = useFileSearch(query)
   const shownPeople = query ? people : []
   const hits = company
     ? messages.hits.filter(({ company_slug: slug }) => slug === company || slug === DIRECT)
@@ -29,8 +38,18 @@ export function GlobalSearchResults({ field }: { field: RefObject<HTMLInputEleme
   const rows: Row[] = [
     ...shownPeople.map(member => ({ kind: 'person', member }) as const),
     ...hits.map(hit => ({ kind: 'hit', hit }) as const),
+    ...files.map(file => ({ kind: 'file', file }) as const),
   ]
-  const cursor = useListCursor(field, rows, row => (row.kind === 'person' ? openPerson(row.member) : openHit(row.hit)))
+  const cursor = useListCursor(field, rows, row => {
+    switch (row.kind) {
+      case 'person':
+        return openPerson(row.member)
+      case 'hit':
+        return openHit(row.hit)
+      case 'file':
+        return openFile(row.file)
+    }
+  })
 
   function openPerson({ email, company_slug }: DirectoryMember) {
     chat.getState().startDirect(email, company_slug).then(
@@ -42,6 +61,9 @@ export function GlobalSearchResults({ field }: { field: RefObject<HTMLInputEleme
   function openHit({ conversation_id: ref, message_seq: seq }: SearchHit) {
     shell.getState().closeSearch()
     void messageActions.jumpToMessage(ref, seq)
+  }
+  function openFile({ file_id: fileId }: DriveFile) {
+    openDriveFile(stores, fileId)
   }
 
   return (
@@ -73,6 +95,21 @@ export function GlobalSearchResults({ field }: { field: RefObject<HTMLInputEleme
             />
           ))}
           <SecureNote />
+        </ResultSection>
+      )}
+      {(files.length > 0 || searchingFiles) && (
+        <ResultSection label="FILER" busy={searchingFiles}>
+          {files.length === 0 && (
+            <Text as="p" size="secondary" tone="muted" className={styles.status}>Søker i Filer …</Text>
+          )}
+          {files.map((file, index) => (
+            <FileHitRow
+              key={file.file_id}
+              file={file}
+              active={shownPeople.length + hits.length + index === cursor}
+              onPress={openFile}
+            />
+          ))}
         </ResultSection>
       )}
     </>

@@ -3,7 +3,7 @@ import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { Icon, iconGlyphs, type IconName } from '../icons/index.ts'
 import {
   BackHeader, Column, ConfirmDialog, CountBadge, EmptyText, ErrorBoundary, ErrorLine, FilterChip, IconButton, LabeledChipGroup,
-  LabelValueRow, LiveText, NoticeToast, OptionChips, PillButton, PrimaryPillButton, RadioGroup, Row, ScreenTitleBar,
+  LabelValueRow, LiveText, NoticeToast, OptionChips, PillButton, PrimaryPillButton, PromptDialog, RadioGroup, Row, ScreenTitleBar,
   ScrollArea, SearchField, SectionHeader, SectionLabel, Sheet, SheetItem, Spinner, StatTile, StatusPill, Switch, TabStrip, Text,
   TextArea, TextField, type Point,
 } from '../kit/index.ts'
@@ -46,7 +46,7 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
   )
 }
 
-type Open = { kind: 'menu' | 'long menu'; at: Point } | { kind: 'dialog' | 'wide' | 'sheet' | 'confirm' }
+type Open = { kind: 'menu' | 'long menu'; at: Point } | { kind: 'dialog' | 'wide' | 'sheet' | 'prompt' | 'confirm' }
 
 function Sheets() {
   const [open, setOpen] = useState<Open | null>(null)
@@ -66,6 +66,7 @@ function Sheets() {
         <PillButton label="Dialog" onPress={() => setOpen({ kind: 'dialog' })} />
         <PillButton label="Bred dialog" onPress={() => setOpen({ kind: 'wide' })} />
         <PillButton label="Ark" onPress={() => setOpen({ kind: 'sheet' })} />
+        <PillButton label="Spørsmål" onPress={() => setOpen({ kind: 'prompt' })} />
         <PillButton label="Slett …" tone="danger" icon="delete" onPress={() => setOpen({ kind: 'confirm' })} />
       </Row>
       {open?.kind === 'menu' && (
@@ -125,6 +126,9 @@ function Sheets() {
           <SheetItem icon="person" label="Direktemeldinger" hint="Samtaler utenfor selskapene" onPress={close} />
           <SheetItem icon="signout" label="Logg ut" danger onPress={close} />
         </Sheet>
+      )}
+      {open?.kind === 'prompt' && (
+        <PromptDialog title="Ny mappe" label="Navn" confirm="Opprett" onSubmit={close} onClose={close} />
       )}
       {open?.kind === 'confirm' && (
         <ConfirmDialog

@@ -98,3 +98,14 @@ export function moveFocus(event: KeyboardEvent, content: HTMLElement): void {
     event.preventDefault()
   }
 }
+
+/** Lets arrows go from row to row of a list in which Tab stops once. `rows` is the selector of a row. */
+export function walkRows(event: KeyboardEvent<HTMLElement>, rows: string): void {
+  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
+  const at = event.target as HTMLElement
+  const hasModifier = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey
+  if (!step || hasModifier || event.defaultPrevented || !at.matches(rows)) return
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(rows)]
+  all[all.indexOf(at) + step]?.focus()
+  event.preventDefault()
+}

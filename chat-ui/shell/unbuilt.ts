@@ -6,7 +6,7 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
  * `app/sections.tsx` or `app/overlays.tsx`. `screen` stands for all screens that the server describes.
  */
 export const unbuiltSections = [
-  'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'marivent', 'drive', 'artifacts', 'documents', 'vouchers', 'pay',
+  'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'marivent', 'artifacts', 'documents', 'vouchers', 'pay',
   'calendar', 'screen',
 ] as const satisfies readonly (SectionName | 'screen')[]
 

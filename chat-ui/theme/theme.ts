@@ -51,6 +51,11 @@ const lightColours = {
   outBubble: '#ffe6cc',
   senderInk: ['#9e5523', '#2f6d4f', '#3176b4', '#7c4a86', '#a8493f', '#4a6572'],
   avatarTint: ['#f7ddc8', '#c6d5ba', '#cfdff0', '#d1cbfb', '#fbe6dc', '#dde3e4'],
+  fileTone: {
+    pdf: '#c8503a', sheet: '#3f8a4f', doc: '#5b55b8', slides: '#c47a1e', image: '#3b6fb6', video: '#8a4fa8',
+    audio: '#2f8f8a', archive: '#6e6a5e', code: '#4a5a6a', text: '#5d6668', other: '#7e8a8b',
+  },
+  onFileTone: '#ffffff',
 }
 
 const darkColours: typeof lightColours = {
@@ -88,6 +93,11 @@ const darkColours: typeof lightColours = {
   outBubble: '#3a2a19',
   senderInk: ['#ffab4d', '#7fc6a0', '#7fb0e0', '#c8a3d4', '#e89b91', '#a7bcc2'],
   avatarTint: ['#3a2a1c', '#1f3329', '#1e2e3f', '#2e2338', '#3a2523', '#23303a'],
+  fileTone: {
+    pdf: '#ee8a75', sheet: '#7dc48b', doc: '#a49ef0', slides: '#f0b25a', image: '#7fa9e6', video: '#c692de',
+    audio: '#6cc7c2', archive: '#a8a396', code: '#8fa3b5', text: '#a2adab', other: '#7e8a8b',
+  },
+  onFileTone: palette.ink,
 }
 
 export type Scheme = 'light' | 'dark'

@@ -1,6 +1,7 @@
 import type { Message, MessageAttachment } from '../../../chat-core/api/types.ts'
 import { isDriveAttachment, isImageAttachment } from '../../../chat-core/attachments/links.ts'
 import styles from './AttachmentList.module.css'
+import { DriveFileAttachment } from '../../documents/DriveFileAttachment.tsx'
 import { FileAttachment } from './FileAttachment.tsx'
 import { ImageAttachment } from './ImageAttachment.tsx'
 import type { AttachmentPlace } from './useAttachmentUrl.ts'
@@ -33,7 +34,6 @@ function viewOf(attachment: MessageAttachment) {
   return FileAttachment
 }
 
-/** A document of the company's files. Until those are part of this app, there is only its name to show. */
-function SharedDocument({ attachment }: AttachmentProps) {
-  return <div className={styles.document}>🗂 {attachment.name || 'Dokument i Zelto Drive'}</div>
+function SharedDocument({ attachment, mine }: AttachmentProps) {
+  return <DriveFileAttachment fileId={attachment.drive_file_id} mine={mine} />
 }

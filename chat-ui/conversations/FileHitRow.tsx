@@ -1,0 +1,35 @@
+import type { DriveFile } from '../../chat-core/api/driveRecords.ts'
+import { driveFileName } from '../../chat-core/drive/files.ts'
+import { formatDayLabel } from '../../chat-core/text/dates.ts'
+import { FileTypeBadge } from '../documents/FileTypeBadge.tsx'
+import { classes, Pressable, Text } from '../kit/index.ts'
+import { useShown } from '../people/useListCursor.ts'
+import { useDrive } from '../stores.tsx'
+import styles from './search.module.css'
+
+/** A document that a search has found. */
+export function FileHitRow({ file, active, onPress }: {
+  file: DriveFile
+  active: boolean
+  onPress: (file: DriveFile) => void
+}) {
+  const row = useShown(active)
+  const room = useDrive(state => state.spaces.find(space => space.space_id === file.space_id)?.name)
+  const name = driveFileName(file)
+  return (
+    <Pressable
+      ref={row}
+      className={classes(styles.hit, styles.file, active && styles.active)}
+      aria-label={`Åpne ${name} i Filer`}
+      onPress={() => onPress(file)}
+    >
+      <FileTypeBadge file={file} size={28} />
+      <span className={styles.words}>
+        <Text as="div" lines={1} weight="600" size="secondary">{name}</Text>
+        <Text as="div" lines={1} size="meta" tone="muted">
+          {[room, formatDayLabel(file.updated_at)].filter(Boolean).join(' · ')}
+        </Text>
+      </span>
+    </Pressable>
+  )
+}

@@ -1,0 +1,86 @@
+import { useEffect, useState } from 'react'
+import { noPreviewText, type LoadedDocument } from '../../chat-core/documents/loading.ts'
+import { Icon, type IconName } from '../icons/index.ts'
+import { Spinner } from '../kit/index.ts'
+import styles from './documents.module.css'
+
+export type LoadDocument = (signal: AbortSignal) => Promise<LoadedDocument>
+
+const unreadablePdfText = 'Kunne ikke vise PDF-en her. Bruk «Last ned» for å åpne den.'
+
+/**
+ * A stored picture or PDF, as large as the place that it gets. `load` fetches it and rejects with a text for the person;
+ * pass the same function for as long as the same document shall be shown.
+ */
+export function DocumentView({ load, label }: { load: LoadDocument; label: string }) {
+  const { document, error } = useLoadedDocument(load)
+  if (error) return <DocumentNote text={error} />
+  return (
+    <div className={styles.view}>
+      {!document && <Waiting />}
+      {document?.type === 'application/pdf' && <Pdf key={document.url} document={document} label={label} />}
+      {document?.type.startsWith('image/') && <Picture key={document.url} document={document} label={label} />}
+    </div>
+  )
+}
+
+/** In place of a document that can't be shown. */
+export function DocumentNote({ text, icon = 'file' }: { text: string; icon?: IconName }) {
+  return (
+    <div className={styles.view}>
+      <div className={styles.note}><Icon name={icon} size={28} /><p>{text}</p></div>
+    </div>
+  )
+}
+
+function Picture({ document: { url }, label }: { document: LoadedDocument; label: string }) {
+  // The engine can't draw every kind of picture.
+  const [failed, setFailed] = useState(false)
+  if (failed) return <DocumentNote text={noPreviewText} />
+  // Dragged, a picture counts as a file, and the place where it is dropped would store it once more.
+  return <img src={url} alt={label} draggable={false} onError={() => setFailed(true)} />
+}
+
+/** The engine's own viewer, without its column of small pages. */
+function Pdf({ document: { url, isSound }, label }: { document: LoadedDocument; label: string }) {
+  const [state, setState] = useState<'loading' | 'ready' | 'failed'>(isSound ? 'loading' : 'failed')
+  if (state === 'failed') return <DocumentNote text={unreadablePdfText} />
+  return (
+    <>
+      <iframe
+        src={`${url}#navpanes=0&view=FitH`}
+        title={label}
+        referrerPolicy="no-referrer"
+        onLoad={() => setState('ready')}
+        onError={() => setState('failed')}
+      />
+      {state === 'loading' && <Waiting />}
+    </>
+  )
+}
+
+const Waiting = () => <div className={styles.waiting}><Spinner size={24} /></div>
+
+/** Loads again for another `load`, and gives back what isn't shown any more. */
+function useLoadedDocument(load: LoadDocument): { document?: LoadedDocument; error?: string } {
+  const [state, setState] = useState<{ load: LoadDocument; document?: LoadedDocument; error?: string }>({ load })
+  useEffect(() => {
+    const left = new AbortController()
+    let shown: LoadedDocument | null = null
+    load(left.signal).then(
+      document => {
+        if (left.signal.aborted) return document.release()
+        shown = document
+        setState({ load, document })
+      },
+      (failure: unknown) => {
+        if (!left.signal.aborted) setState({ load, error: failure instanceof Error ? failure.message : noPreviewText })
+      },
+    )
+    return () => {
+      left.abort()
+      shown?.release()
+    }
+  }, [load])
+  return state.load === load ? state : {}
+}

@@ -1,0 +1,139 @@
+import { useEffect, useState } from 'react'
+import type { DriveUploadProgress } from '../../chat-core/drive/state.ts'
+import { selectedSpace } from '../../chat-core/drive/state.ts'
+import { groupSpacesForPicker, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
+import { Icon } from '../icons/index.ts'
+import {
+  ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, ScreenTitleBar, SearchField, Text,
+} from '../kit/index.ts'
+import { pickFiles } from '../pickFiles.ts'
+import { useDrive, useStores } from '../stores.tsx'
+import { DriveBreadcrumb } from './DriveBreadcrumb.tsx'
+import styles from './drive.module.css'
+import type { FilesDialog } from './FilesScreen.tsx'
+
+/** What stands above the narrow list: the rooms, the way into the folder, and what can be done there. */
+export function FilesHeader({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
+  const { drive } = useStores()
+  const hasRooms = useDrive(state => state.spaces.length > 0)
+  const spacesError = useDrive(state => state.spacesError)
+  const actionError = useDrive(state => state.actionError)
+  return (
+    <>
+      <ScreenTitleBar title="Filer" />
+      {hasRooms && (
+        <div className={styles.header}>
+          <Rooms />
+          <DriveBreadcrumb />
+          <Search />
+          <Actions onDialog={onDialog} />
+          <UploadLine />
+        </div>
+      )}
+      {spacesError ? (
+        <div className={styles.problem}>
+          <ErrorLine text={spacesError} />
+          <PillButton icon="refresh" label="Prøv igjen" onPress={() => void drive.getState().refreshSpaces()} />
+        </div>
+      ) : <div className={styles.error}><ErrorLine text={actionError} /></div>}
+    </>
+  )
+}
+
+function Rooms() {
+  const { drive } = useStores()
+  const spaces = useDrive(state => state.spaces)
+  const spaceId = useDrive(state => state.spaceId)
+  const selected = useDrive(selectedSpace)
+  return (
+    <>
+      {groupSpacesForPicker(spaces).map(group => (
+        <div key={group.key} role="group" aria-label={group.label}>
+          <Text as="div" size="label" tone="faint" aria-hidden className={styles.groupLabel}>{group.label}</Text>
+          <OptionChips
+            options={group.spaces.map(space => ({ key: space.space_id, label: space.name }))}
+            value={spaceId}
+            onChange={drive.getState().selectSpace}
+          />
+        </div>
+      ))}
+      {selected && <Text as="p" size="meta" tone="muted">{spaceKindLabel(selected)}</Text>}
+    </>
+  )
+}
+
+const typingPauseMs = 300
+
+/** Narrows the list while somebody types. Another room begins without it. */
+function Search() {
+  const { drive } = useStores()
+  const spaceId = useDrive(state => state.spaceId)
+  const query = useDrive(state => state.query)
+  const [typed, setTyped] = useState({ spaceId, text: '' })
+  if (typed.spaceId !== spaceId) setTyped({ spaceId, text: '' })
+  const { text } = typed
+  useEffect(() => {
+    if (text === query) return
+    const pause = setTimeout(() => {
+      drive.getState().setQuery(text)
+      void drive.getState().refresh()
+    }, typingPauseMs)
+    return () => clearTimeout(pause)
+  }, [drive, text, query])
+  return (
+    <SearchField
+      placeholder="Søk i navn og filnavn i dette rommet"
+      aria-label="Søk i rommet"
+      value={text}
+      onChange={next => setTyped({ spaceId, text: next })}
+    />
+  )
+}
+
+function Actions({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
+  const { drive } = useStores()
+  const isReadOnly = useDrive(state => !state.spaceId || state.trashed)
+  const trashed = useDrive(state => state.trashed)
+  const busy = useDrive(state => state.busy)
+  const isUploading = useDrive(state => state.upload !== null)
+  const upload = async () => {
+    const files = await pickFiles()
+    if (files.length > 0) await drive.getState().uploadFiles(files)
+  }
+  return (
+    <div className={styles.actions}>
+      <PillButton icon="folder" label="Ny mappe" disabled={isReadOnly || busy} onPress={() => onDialog('folder')} />
+      <PrimaryPillButton label="Last opp" busy={isUploading} disabled={isReadOnly} onPress={() => void upload()} />
+      <PillButton icon="drive" label="Nytt rom" disabled={busy} onPress={() => onDialog('room')} />
+      <PillButton
+        role="checkbox"
+        aria-checked={trashed}
+        className={trashed ? styles.on : undefined}
+        icon={trashed ? 'delete' : 'archive'}
+        label="Papirkurv"
+        onPress={() => drive.getState().setTrashed(!trashed)}
+      />
+    </div>
+  )
+}
+
+/** The name is read out when it changes, the figures are only seen. */
+function UploadLine() {
+  const upload = useDrive(state => state.upload)
+  return (
+    <>
+      <LiveText hidden text={upload ? `Laster opp ${upload.name}` : ''} />
+      {upload && (
+        <Text as="p" size="secondary" tone="muted" lines={1} aria-hidden>
+          <Icon name="send" size={12} /> {uploadText(upload)}
+        </Text>
+      )}
+    </>
+  )
+}
+
+function uploadText({ name, sent, total, done, count }: DriveUploadProgress): string {
+  const place = count > 1 ? ` (${done + 1} av ${count})` : ''
+  const share = total > 0 ? ` · ${Math.min(100, Math.round((sent / total) * 100))} %` : ''
+  return `Laster opp ${name}${place}${share}`
+}

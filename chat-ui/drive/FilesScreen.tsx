@@ -1,0 +1,83 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { selectedSpace } from '../../chat-core/drive/state.ts'
+import { PromptDialog } from '../kit/index.ts'
+import { pickFiles } from '../pickFiles.ts'
+import { useReload } from '../shell/reload.ts'
+import { useDrive, useShell, useStores } from '../stores.tsx'
+import { DocumentScreen } from './DocumentScreen.tsx'
+import styles from './drive.module.css'
+import { FilesList } from './FilesList.tsx'
+import { NewRoomDialog } from './NewRoomDialog.tsx'
+
+export type FilesDialog = 'folder' | 'room'
+
+/** The person's files: one open document, or the rooms and folders that lead to it. */
+export function FilesScreen() {
+  const hasDocument = useDrive(state => state.activeId !== null)
+  const [dialog, setDialog] = useState<FilesDialog | null>(null)
+  const close = () => setDialog(null)
+  useRooms()
+  useMenuCommands(setDialog)
+  return (
+    <div className={styles.screen}>
+      {/* It keeps its place while a document lies over it. */}
+      <div className={styles.list} inert={hasDocument}>
+        <FilesList onDialog={setDialog} />
+      </div>
+      {hasDocument && <DocumentScreen />}
+      {dialog === 'folder' && <NewFolderDialog onClose={close} />}
+      {dialog === 'room' && <NewRoomDialog onClose={close} />}
+    </div>
+  )
+}
+
+function NewFolderDialog({ onClose }: { onClose: () => void }) {
+  const { drive } = useStores()
+  const busy = useDrive(state => state.busy)
+  const error = useDrive(state => state.actionError)
+  return (
+    <PromptDialog
+      title="Ny mappe"
+      label="Navn"
+      confirm="Opprett"
+      busy={busy}
+      error={error}
+      onSubmit={async name => {
+        if (await drive.getState().createFolder(name)) onClose()
+      }}
+      onClose={onClose}
+    />
+  )
+}
+
+/** Whoever comes back finds what has changed meanwhile. */
+function useRooms(): void {
+  const { drive } = useStores()
+  useReload(() => Promise.all([drive.getState().refreshSpaces(), drive.getState().refresh()]))
+  const mustAsk = useDrive(state => !state.spacesLoaded && !state.loadingSpaces)
+  useEffect(() => {
+    if (mustAsk) void drive.getState().refreshSpaces()
+  }, [drive, mustAsk])
+  useEffect(() => {
+    const { loaded, refresh } = drive.getState()
+    if (loaded) void refresh()
+  }, [drive])
+}
+
+/** Acts on the words of the desktop's menu, also on the one that led here. */
+function useMenuCommands(show: (dialog: FilesDialog) => void): void {
+  const { drive, driveMenu } = useStores()
+  const command = useShell(state => state.desktopCommand)
+  const act = useEffectEvent(async () => {
+    const action = driveMenu.take(command)
+    const { closeFile, trashed, upload, uploadFiles } = drive.getState()
+    if (!action || action === 'open' || !selectedSpace(drive.getState()) || trashed) return
+    // A second batch would be refused after the person has chosen its files.
+    if (action === 'upload' && upload) return
+    closeFile()
+    if (action === 'folder') return show('folder')
+    const files = await pickFiles()
+    if (files.length > 0) await uploadFiles(files)
+  })
+  useEffect(() => void act(), [command])
+}
