@@ -1,3 +1,4 @@
+import { isMessage } from '../api/answers.ts'
 import type { ApiClient } from '../api/client.ts'
 import { runEventStream } from '../api/ndjson.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
@@ -64,6 +65,10 @@ export function createEvents(
         set({ connected: isOpen })
         if (isOpen) void outbox.actions.flushOutbox()
       },
+      onHello() {
+        // What changed between the first page and this moment was told to nobody.
+        if (ref && cursorFor(ref) === null) refreshThread.soon()
+      },
       onCursor(cursor) {
         if (ref) position = { ref, cursor }
       },
@@ -98,7 +103,17 @@ export function createEvents(
     const events = waiting
     waiting = []
     frame = events.length > 0 ? clock.setTimeout(takeWaiting, FRAME_MS) : null
-    for (const event of events) if (!applyThreadEvent(event)) refreshThread.soon()
+    for (const event of events) if (!takesIn(event)) refreshThread.soon()
+  }
+
+  /** An event that can't be used takes no other with it. */
+  function takesIn(event: ConversationEvent): boolean {
+    try {
+      return applyThreadEvent(event)
+    } catch (error) {
+      console.warn('skipped an event of the open conversation:', error instanceof Error ? error.name : typeof error)
+      return false
+    }
   }
 
   /** Answers whether nothing more has to be done for the event. */
@@ -109,14 +124,16 @@ export function createEvents(
       return true
     }
     if (event.event === 'message') {
-      if (!event.message) return false
+      if (!isMessage(event.message)) return false
       messages.take(ref, [{ ...event.message, client_token: event.client_token ?? event.message.client_token }])
       refreshInbox.soon()
       return true
     }
     const decrypt = (message: Wire<Message>) =>
       core.keys().decryptMessages(ref, [{ ...message, conversation_id: ref }])[0]!
-    const changed = reduceThreadEvent(open, event, { me, now: clock.now(), decrypt })
+    const reduce = (thread: Thread) => reduceThreadEvent(thread, event, { me, now: clock.now(), decrypt })
+    const changed = reduce(open)
+    if (changed) messages.remember(thread => reduce(thread) ?? thread)
     // A text that was deleted just now must not stay in the list of conversations.
     if (changed) set(state => ({ thread: changed, conversations: withSecureRows(core.keys(), state.conversations) }))
     return changed !== null
@@ -169,6 +186,7 @@ type EventHandlers = {
   conversationId?: string
   since(): number | null
   onStatus(isOpen: boolean): void
+  onHello(): void
   onCursor(cursor: number | null): void
   onConversationEvent(event: ConversationEvent): void
   onUserScope(event: ChangedEvent): void
@@ -192,6 +210,7 @@ function dispatchStreamEvent(event: ChatEvent, handlers: EventHandlers): void {
   if (event.event === 'hello' || event.event === 'changed') {
     if (event.event === 'changed' && event.scope === 'user') return handlers.onUserScope(event)
     if (event.event === 'changed') handlers.onConversationScope(event)
+    else handlers.onHello()
     if ('cursor' in event) handlers.onCursor(typeof event.cursor === 'number' ? event.cursor : null)
   } else if (CONVERSATION_EVENTS.includes(event.event)) {
     handlers.onConversationEvent(event)

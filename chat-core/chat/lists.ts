@@ -1,11 +1,12 @@
+import { emptyAnswer, isConversation, listIn } from '../api/answers.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import { getConversation, getDirectory, getInbox, listConversations, patchConversation } from '../api/teamChat.ts'
-import type { Conversation, ConversationRef } from '../api/types.ts'
+import type { Conversation, ConversationRef, InboxSummary } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
 import { normalizeCompanies, pickCompany } from '../text/companies.ts'
 import { loadDirectoryAcrossCompanies } from '../text/people.ts'
-import { keepSame } from '../values.ts'
+import { isRecord, keepSame } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import type { Drafts } from './drafts.ts'
@@ -39,11 +40,11 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
   async function refreshCompanies(): Promise<void> {
     const isCurrent = sameAccount(get)
     try {
-      const answer = await get().client.get<{ companies?: Record<string, unknown>[] } | null>('/api/companies')
+      const rows = listIn(await get().client.get('/api/companies'), 'companies', isRecord)
       if (!isCurrent()) return
       const known = get().companies
       const unread = new Map(known.map(company => [company.slug, company.unread]))
-      const companies = normalizeCompanies(answer?.companies ?? [])
+      const companies = normalizeCompanies(rows)
         .map(company => (unread.get(company.slug) ? { ...company, unread: unread.get(company.slug) } : company))
       const company = pickCompany(companies, get().company)
       // Whoever hears of another company asks about it at once.
@@ -80,8 +81,9 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const rows = await runWithConcurrency(slugs, async slug => {
       try {
         const answer = await listConversations(client.forCompany(slug), { includeArchived: true })
+        const listed = listIn(answer, 'conversations', isConversation)
         answered.add(slug)
-        return (answer?.conversations ?? []).map(row => {
+        return listed.map(row => {
           const isDirect = row.company === DIRECT || row.company_slug === DIRECT
           return asRow(row, makeRef(isDirect ? DIRECT : slug, row.conversation_id), companies)
         })
@@ -126,7 +128,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       const isSameAccount = sameAccount(get)
       const askedAt = clock.now()
       const answer = await getConversation(client, ref)
-      if (!answer?.conversation || !isSameAccount() || get().conversationRevision !== conversationRevision) return
+      if (!isConversation(answer?.conversation)) throw emptyAnswer('conversation')
+      if (!isSameAccount() || get().conversationRevision !== conversationRevision) return
       const before = findRow(conversations, ref)
       const now = findRow(get().conversations, ref)
       // Somebody left the conversation while its row was on the way.
@@ -150,11 +153,12 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       const { client, conversationRevision } = get()
       const isSameAccount = sameAccount(get)
       try {
-        const summary = await getInbox(client)
+        const summary: unknown = await getInbox(client)
+        if (!isInbox(summary)) throw emptyAnswer('inbox')
         if (!isSameAccount() || get().conversationRevision !== conversationRevision) return
         const before = get().conversations
         set(state => {
-          const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary ?? {})
+          const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary)
           return {
             companies,
             conversations: conversations === before ? before : withSecureRows(core.keys(), conversations),
@@ -240,5 +244,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
 }
 
 export type Lists = ReturnType<typeof createLists>
+
+const isInbox = (answer: unknown): answer is InboxSummary =>
+  isRecord(answer) && ['unread_total', 'by_company', 'conversations'].some(name => name in answer)
 
 const isNetworkFailure = (error: unknown) => error instanceof ZeltoHttpError && error.status === 0

@@ -1,4 +1,5 @@
 import { accountId } from '../../common/account.ts'
+import { emptyAnswer, isMessage } from '../api/answers.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { sendMessage, type OutgoingMessage } from '../api/teamChat.ts'
 import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
@@ -101,10 +102,10 @@ export function createOutbox(
     if (!isCurrent()) return
     const answer = await sendMessage(get().client, ref, { ...content, clientToken, replyToSeq })
     if (!isCurrent()) return
+    // Only the message itself says that it has arrived.
+    if (!isMessage(answer?.message)) throw emptyAnswer('message')
     set({ offline: false })
-    if (answer?.message) return messages.take(ref, [{ ...answer.message, client_token: clientToken }])
-    set(({ pending }) => ({ pending: pending.filter(one => one.clientToken !== clientToken) }))
-    if (get().activeId === ref) void messages.refreshThread()
+    messages.take(ref, [{ ...answer.message, client_token: clientToken }])
   }
 
   /**

@@ -1,9 +1,10 @@
 /** How conversation rows are taken in: from a company's list, from a single fetch and from the inbox summary. */
+import { isConversation } from '../api/answers.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary, Wire } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
-import { sameList, sameValue } from '../values.ts'
+import { isRecord, sameList, sameValue } from '../values.ts'
 
 /** The company of direct chats outside companies. */
 export const DIRECT = 'direct'
@@ -99,11 +100,11 @@ export function applyInboxSummary(
   { companies, conversations }: InboxState,
   summary: InboxSummary,
 ): InboxState & { unreadTotal: number } {
-  const unread = new Map(summary.by_company?.map(entry => [entry.company_slug, entry.unread_total]))
+  const unread = new Map(summary.by_company?.filter(isRecord).map(entry => [entry.company_slug, entry.unread_total]))
   const rows = byRef(conversations)
-  const changed = (summary.conversations ?? []).flatMap(entry => {
+  const changed = (summary.conversations ?? []).filter(isConversation).flatMap((entry: InboxConversation) => {
     const slug = companyOf(entry, companies)
-    if (!slug || !entry.conversation_id) return []
+    if (!slug) return []
     const ref = makeRef(slug, entry.conversation_id)
     const known = rows.get(ref)
     const row = withInboxEntry(known ?? newPartialRow(entry, ref), entry, slug, companies)

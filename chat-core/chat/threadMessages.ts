@@ -1,5 +1,6 @@
-import { ZeltoHttpError } from '../api/client.ts'
-import { listMessages } from '../api/teamChat.ts'
+import { isMessage, listIn } from '../api/answers.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { listMessages, type PageOptions } from '../api/teamChat.ts'
 import type { ConversationRef, Message, MessagePage, PendingMessage, ReadMark, Wire } from '../api/types.ts'
 import { keepSame } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
@@ -21,6 +22,8 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
   let readBackTo = Infinity
   let isAtEnd = true
   let cacheTimer: unknown = null
+  /** For each fetch under way, what was told since it began. */
+  const fetches = new Set<ThreadChange[]>()
 
   // What arrives by itself
 
@@ -33,13 +36,26 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     set(({ pending, thread }) => ({
       pending: withoutArrived(pending, incoming),
       ...(thread?.conversationId === ref && {
-        thread: withMessages(thread, mergeMessages(thread.messages, messages, capFor(thread))),
+        thread: withMessages(thread, mergeMessages(thread.messages, messages.filter(fitsInto(thread)), capFor(thread))),
       }),
     }))
     const { thread } = get()
     if (thread?.conversationId !== ref) return
     cacheSoon()
-    if (thread.loaded && hasGap(thread)) void refreshThread()
+    // Before the first page nobody knows what is missing between these.
+    if (!thread.loaded) readBackTo = Math.min(readBackTo, thread.messages[0]?.message_seq ?? Infinity)
+    else if (hasGap(thread)) void refreshThread()
+  }
+
+  /** Fetches messages. `renew` answers the thread with what was told since, which is newer than any page. */
+  async function fetching(fetch: (renew: ThreadChange) => Promise<void>): Promise<void> {
+    const told: ThreadChange[] = []
+    fetches.add(told)
+    try {
+      await fetch(thread => told.reduce((renewed, apply) => apply(renewed), thread))
+    } finally {
+      fetches.delete(told)
+    }
   }
 
   /** Decrypts messages. Those that this device has just sent can only be read by the text that it kept. */
@@ -68,27 +84,27 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
   async function refreshThread(): Promise<void> {
     const { activeId: ref, session } = get()
     if (!ref || gate.isRateLimited()) return
-    await flights.run(flightKey(session, `thread:${ref}`), () => fetchNewest(ref))
+    await flights.run(flightKey(session, `thread:${ref}`), () => fetching(renew => fetchNewest(ref, renew)))
   }
 
-  async function fetchNewest(ref: ConversationRef): Promise<void> {
+  async function fetchNewest(ref: ConversationRef, renew: ThreadChange): Promise<void> {
     const isCurrent = sameAccount(get)
     const isOpen = () => isCurrent() && get().activeId === ref
     const before = get().thread
     if (!isOpen() || !before) return
     try {
-      const page = await listMessages(get().client, ref)
+      const page = await readPage(get().client, ref)
       if (!isCurrent()) return
       set({ offline: false })
-      let messages = page.messages ?? []
+      let { messages } = page
       let hasMore = page.has_more ?? false
       for (let pages = 1; isOpen() && hasMore && isBehindGap(messages); pages += 1) {
         if (isAtEnd && pages >= GAP_PAGES) break
-        const older = await listMessages(get().client, ref, { beforeSeq: messages[0]!.message_seq })
-        messages = [...(older.messages ?? []), ...messages]
-        hasMore = Boolean(older.has_more && older.messages?.length)
+        const older = await readPage(get().client, ref, { beforeSeq: messages[0]!.message_seq })
+        messages = [...older.messages, ...messages]
+        hasMore = Boolean(older.has_more && older.messages.length)
       }
-      if (isOpen()) takePage(ref, before, { ...page, messages, has_more: hasMore })
+      if (isOpen()) takePage(ref, before, { ...page, messages, has_more: hasMore }, renew)
     } catch (error) {
       if (!(error instanceof ZeltoHttpError)) throw error
       const moved = followMove(core.keys(), ref, error)
@@ -103,7 +119,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     Boolean(get().thread?.messages.length && messages.length && messages[0]!.message_seq > readBackTo)
 
   /** `before` is the thread as it was when the page was asked for: what changed since is newer than the page. */
-  function takePage(ref: ConversationRef, before: Thread, page: MessagePage & { messages: Wire<Message>[] }): void {
+  function takePage(ref: ConversationRef, before: Thread, page: UsablePage, renew: ThreadChange): void {
     const first = page.messages[0]?.message_seq ?? 0
     const hasMore = page.has_more ?? false
     const isApart = hasMore && isBehindGap(page.messages)
@@ -120,7 +136,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
         pending: withoutArrived(pending, page.messages),
         // The texts of encrypted messages come and go with the messages.
         conversations: withSecureRows(core.keys(), conversations),
-        thread: keepSame(thread, {
+        thread: renew(keepSame(thread, {
           ...thread,
           messages,
           typing: thread.typing === before.typing ? (page.typing ?? []) : thread.typing,
@@ -134,7 +150,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
           // Only who holds the oldest message knows whether there are older ones.
           hasMore: isCut || (oldest < first ? thread.hasMore : hasMore),
           loaded: true,
-        }),
+        })),
       }
     })
     const thread = get().thread!
@@ -145,31 +161,31 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     if (hasGap(thread)) void refreshThread()
   }
 
-  async function loadOlder(): Promise<void> {
+  const loadOlder = () => fetching(fetchOlder)
+
+  async function fetchOlder(renew: ThreadChange): Promise<void> {
     const { client, thread } = get()
     const first = thread?.messages[0]?.message_seq ?? 0
     if (!thread || thread.loadingOlder || !thread.hasMore || first <= 1) return
     const ref = thread.conversationId
     const isCurrent = sameAccount(get)
-    const change = (changes: (thread: Thread) => Partial<Thread>) => {
+    const show = (next: ThreadChange) => {
       if (!isCurrent()) return
-      set(state => (state.thread?.conversationId === ref ? { thread: { ...state.thread, ...changes(state.thread) } } : {}))
+      set(state => (state.thread?.conversationId === ref ? { thread: next(state.thread) } : {}))
     }
-    change(() => ({ loadingOlder: true }))
+    show(now => ({ ...now, loadingOlder: true }))
     try {
-      const page = await listMessages(client, ref, { beforeSeq: first })
-      const messages = readable(ref, page.messages ?? [])
-      change(now => ({
-        loadingOlder: false,
+      const page = await readPage(client, ref, { beforeSeq: first })
+      const older = readable(ref, page.messages)
+      show(now => {
         // The page fits only under the message that it was asked for.
-        ...(now.messages[0]?.message_seq === first && {
-          messages: mergeMessages(now.messages, messages, Infinity),
-          hasMore: page.has_more ?? false,
-        }),
-      }))
+        if (now.messages[0]?.message_seq !== first) return { ...now, loadingOlder: false }
+        const messages = mergeMessages(now.messages, older, Infinity)
+        return renew({ ...now, loadingOlder: false, messages, hasMore: page.has_more ?? false })
+      })
     } catch {
       // Scrolling on asks again.
-      change(() => ({ loadingOlder: false }))
+      show(now => ({ ...now, loadingOlder: false }))
     }
   }
 
@@ -200,6 +216,10 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
 
   return {
     take,
+    /** A change of messages was told. Pages on their way may bring them, or bring them anew, as they were before. */
+    remember(apply: ThreadChange): void {
+      for (const told of fetches) told.push(apply)
+    },
     refreshThread,
     loadOlder,
     setAtEnd(value: boolean): void {
@@ -221,12 +241,28 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
 
 export type ThreadMessages = ReturnType<typeof createThreadMessages>
 
+export type ThreadChange = (thread: Thread) => Thread
+type UsablePage = MessagePage & { messages: Wire<Message>[] }
+
+async function readPage(client: ApiClient, ref: ConversationRef, options?: PageOptions): Promise<UsablePage> {
+  const page = await listMessages(client, ref, options)
+  return { ...page, messages: listIn(page, 'messages', isMessage) }
+}
+
 const withMessages = (thread: Thread, messages: Message[]): Thread =>
   keepSame(thread, {
     ...thread,
     messages,
     lastMessageSeq: Math.max(thread.lastMessageSeq, messages.at(-1)?.message_seq ?? 0),
+    // The oldest may have left the memory; the server has them still.
+    hasMore: thread.hasMore || (messages[0]?.message_seq ?? 0) > (thread.messages[0]?.message_seq ?? Infinity),
   })
+
+/** A message from before the loaded ones comes with its page: alone, it would hide that others are missing behind it. */
+function fitsInto({ hasMore, messages }: Thread): (message: Message) => boolean {
+  const first = hasMore ? (messages[0]?.message_seq ?? 0) : 0
+  return ({ message_seq: seq }) => seq >= first
+}
 
 /** The outbox without the entries that these messages came from. */
 function withoutArrived(pending: PendingMessage[], messages: readonly Wire<Message>[]): PendingMessage[] {

@@ -1,0 +1,20 @@
+/** What an answer has to bring before anybody believes it: a gateway or a half-dead server says 200 to anything. */
+import { isRecord } from '../values.ts'
+import { ZeltoHttpError } from './client.ts'
+import type { Conversation, Message, Wire } from './types.ts'
+
+/** For an answer that lacks what it was asked for. It counts like any other failure of the server. */
+export const emptyAnswer = (missing: string) => new ZeltoHttpError(500, `the server answered no ${missing}`)
+
+/** The usable items of a list. Fails when the answer has no list; one that is empty is believed. */
+export function listIn<Item>(answer: unknown, name: string, isUsable: (item: unknown) => item is Item): Item[] {
+  const list = isRecord(answer) ? answer[name] : undefined
+  if (!Array.isArray(list)) throw emptyAnswer(name)
+  return list.filter(isUsable)
+}
+
+export const isConversation = (value: unknown): value is Wire<Conversation> =>
+  isRecord(value) && typeof value.conversation_id === 'string' && value.conversation_id !== ''
+
+export const isMessage = (value: unknown): value is Wire<Message> =>
+  isRecord(value) && Number.isSafeInteger(value.message_seq) && typeof value.sender_email === 'string'
