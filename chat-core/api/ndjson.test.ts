@@ -52,6 +52,23 @@ describe('an event stream', () => {
     expect(connections).toHaveLength(1)
   })
 
+  test('gives a connection up whose line has no end', async () => {
+    const { connections, heard, settle, start } = createServer()
+    const stop = start()
+    await settle()
+    const endless = new Uint8Array(1_000_000).fill(97)
+    for (let part = 0; part < 20 && heard.at(-1) === 'open'; part++) {
+      connections[0]!.write(endless)
+      await settle()
+    }
+    expect(heard).toEqual(['open', 'close'])
+    await vi.advanceTimersByTimeAsync(1000)
+    connections[1]!.write('next\n')
+    await settle()
+    expect(heard.slice(2)).toEqual(['open', 'next'])
+    stop()
+  })
+
   test('waits longer after each failure, and begins anew after a good connection', async () => {
     const { answers, connections, heard, settle, start } = createServer()
     answers.push('refused', new Response('', { status: 503 }), 'refused', 'refused', 'refused', 'refused')

@@ -155,10 +155,16 @@ async function readChunks(response: Response, onText: (text: string) => void): P
   const reader = response.body?.getReader()
   if (!reader) return onText(await response.text())
   const decoder = new TextDecoder()
-  for (;;) {
-    const { done, value } = await reader.read()
-    if (done) return
-    onText(decoder.decode(value, { stream: true }))
+  try {
+    for (;;) {
+      const { done, value } = await reader.read()
+      if (done) return
+      onText(decoder.decode(value, { stream: true }))
+    }
+  } catch (error) {
+    // Else a connection that nobody reads would stay open.
+    reader.cancel().catch(() => undefined)
+    throw error
   }
 }
 
@@ -189,8 +195,14 @@ function readWithXhr(
       if (!isOpen) onOpen?.()
       isOpen = true
       const text = request.responseText
-      onText(text.slice(read))
+      const news = text.slice(read)
       read = text.length
+      try {
+        onText(news)
+      } catch (error) {
+        reject(error)
+        request.abort()
+      }
     }
     const abort = () => request.abort()
     const settle = (finish: () => void) => () => {
@@ -212,6 +224,10 @@ function readWithXhr(
   })
 }
 
+/** In characters; far above any message. */
+const LONGEST_LINE = 16_000_000
+
+/** `push` fails on a line that doesn't end. */
 function splitLines(onLine: (line: string) => void): { push(text: string): void; end(): void } {
   let rest = ''
   const pass = (line: string) => {
@@ -220,9 +236,13 @@ function splitLines(onLine: (line: string) => void): { push(text: string): void;
   }
   return {
     push(text) {
-      const lines = (rest + text).split('\n')
-      rest = lines.pop() ?? ''
-      lines.forEach(pass)
+      const [first = '', ...lines] = text.split('\n')
+      rest += first
+      if (rest.length > LONGEST_LINE) throw new Error('a line of the stream has no end')
+      for (const line of lines) {
+        pass(rest)
+        rest = line
+      }
     },
     end() {
       pass(rest)

@@ -66,8 +66,9 @@ export function createEvents(
         if (isOpen) void outbox.actions.flushOutbox()
       },
       onHello() {
-        // What changed between the first page and this moment was told to nobody.
-        if (ref && cursorFor(ref) === null) refreshThread.soon()
+        if (!ref || cursorFor(ref) !== null) return
+        messages.doubt()
+        refreshThread.soon()
       },
       onCursor(cursor) {
         if (ref) position = { ref, cursor }

@@ -32,6 +32,39 @@ test('a company that fails keeps its rows, one that is closed to me loses them',
   expect(refs(ingrid)).toEqual(all.filter(ref => companyOf(ref) !== 'solbakken'))
 })
 
+test('an answer without its list changes nothing, an empty one is believed, and one bad row is skipped', async () => {
+  const ingrid = await office.signIn(INGRID)
+  const { refreshCompanies, refreshConversations, refreshInbox } = ingrid.getState()
+  const seen = () => {
+    const { companies, conversations, unreadTotal } = ingrid.getState()
+    return { companies, conversations, unreadTotal }
+  }
+  const before = seen()
+  const { faults } = office.workspace
+  for (const body of [{}, [], 'OK', { companies: null, conversations: {} }]) {
+    for (const path of ['/companies', '/conversations', '/inbox']) faults.add({ path, status: 200, body, times: 3 })
+    await refreshCompanies()
+    await refreshConversations()
+    await refreshInbox()
+    expect(seen()).toEqual(before)
+    faults.clear()
+  }
+
+  const [kept, ...others] = before.conversations.filter(row => companyOf(row.conversation_id) === 'solbakken')
+  const row = { ...kept, conversation_id: kept!.conversation_id.split(':')[1] }
+  faults.add({ path: '/conversations', query: 'company=solbakken', status: 200, body: { conversations: [null, {}, row] } })
+  faults.add({ path: '/companies', status: 200, body: { companies: [null, ...before.companies] } })
+  await refreshCompanies()
+  await refreshConversations()
+  expect(others.length).toBeGreaterThan(0)
+  expect(ingrid.getState().companies).toEqual(before.companies)
+  expect(refs(ingrid).filter(ref => companyOf(ref) === 'solbakken')).toEqual([kept!.conversation_id])
+  faults.clear()
+  faults.add({ path: '/conversations', query: 'company=solbakken', status: 200, body: { conversations: [] } })
+  await refreshConversations()
+  expect(refs(ingrid).map(companyOf)).not.toContain('solbakken')
+})
+
 test('a guest reads the name of the conversation before opening it', async () => {
   const jonas = await office.signIn(JONAS)
   await eventually(() => expect(jonas.getState().conversations.filter(row => row.guest))

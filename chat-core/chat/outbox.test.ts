@@ -89,6 +89,33 @@ test('a refusal fails one message and lets the next go, a limit holds both back'
   await eventually(() => expect(waiting(ingrid)).toEqual([]))
 })
 
+test.each([
+  ['{}', 200, '{}'],
+  ['a message that is none', 200, '{"message":{}}'],
+  ['nothing', 200, ''],
+  ['204', 204, null],
+  ['plain text', 200, 'OK'],
+])('an answer of %s is none: the message goes again, and arrives once', async (_, status, body) => {
+  const wire = createWire(office.workspace, INGRID)
+  let isOdd = true
+  const ingrid = await office.signIn(INGRID, {
+    async fetch(url, init) {
+      const answer = await wire.fetch(url, init)
+      return isOdd && init.method === 'POST' && url.includes('/messages') ? new Response(body, { status }) : answer
+    },
+  })
+  const ref = directWith(ingrid, JONAS)
+  await ingrid.getState().openConversation(ref)
+  ingrid.getState().stopRealtime()
+  await ingrid.getState().send('Kom dette frem?')
+  expect(ingrid.getState().pending).toMatchObject([{ body: 'Kom dette frem?', failed: false }])
+  isOdd = false
+  await ingrid.getState().flushOutbox()
+  expect(waiting(ingrid)).toEqual([])
+  await ingrid.getState().refreshThread()
+  expect(bodies(ingrid).filter(text => text === 'Kom dette frem?')).toHaveLength(1)
+})
+
 test('the outbox tries again by itself, and gives up after a day', async () => {
   const clock = fastClock(500)
   const wire = createWire(office.workspace, INGRID)

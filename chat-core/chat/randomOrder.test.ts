@@ -32,6 +32,7 @@ test('whatever the network does, two clients end with the same thread, each mess
     () => ({ path: '/messages', method: 'POST', delay: random() * 10, cut: true, times: 1 }),
     () => ({ path: '/messages', method: 'GET', cut: true, times: 1 }),
     () => ({ path: '/messages', status: 503, times: 1 }),
+    () => ({ path: '/messages', status: 200, body: {}, times: 1 }),
     () => ({ path: '/messages', method: 'POST', status: 429, headers: { 'retry-after': '2' }, times: 1 }),
     () => ({ path: '/events', cut: true, times: 1 }),
     () => ({ path: '/events', status: 502, times: 1 }),

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { parseRef } from '../api/refs.ts'
+import { listMessages } from '../api/teamChat.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
+import { findMessage } from './merging.ts'
 import { findRow } from './rows.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
@@ -40,6 +43,83 @@ test('after a long absence the new messages join the old ones without a gap', as
   await ingrid.getState().refreshThread()
   expectNoGap(ingrid)
   expect(bodies(ingrid)).toHaveLength(410)
+})
+
+async function readToTheTop(chat: ChatStore): Promise<void> {
+  chat.getState().setAtEnd(false)
+  while (chat.getState().thread!.hasMore) await chat.getState().loadOlder()
+  expectNoGap(chat)
+  expect(chat.getState().thread!.messages[0]!.message_seq).toBe(1)
+}
+
+test('whatever comes in which way, the whole thread can be read', async () => {
+  const ingrid = await office.signIn(INGRID)
+  const ref = directWith(ingrid, JONAS)
+  office.write(JONAS, ref, ...texts(120))
+  // More than a page comes live before the first page does.
+  office.workspace.faults.add({ path: '/messages', method: 'GET', status: 503 })
+  await ingrid.getState().openConversation(ref)
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  office.write(JONAS, ref, ...texts(60, 'levende'))
+  await eventually(() => expect(bodies(ingrid)).toEqual(texts(60, 'levende')))
+  office.workspace.faults.clear()
+  await ingrid.getState().refreshThread()
+
+  // The server answers a repeated message that it has had for long.
+  const { messages: [old] = [] } = await listMessages(ingrid.getState().client, ref, { afterSeq: 4, limit: 1 })
+  ingrid.getState().receiveMessage(ref, old!)
+  expectNoGap(ingrid)
+  await readToTheTop(ingrid)
+
+  // And what leaves the memory can be fetched again.
+  ingrid.getState().setAtEnd(true)
+  office.write(JONAS, ref, ...texts(500, 'lenge'))
+  await eventually(() => expect(bodies(ingrid).at(-1)).toBe('lenge 500'))
+  expect(bodies(ingrid)).toHaveLength(500)
+  await readToTheTop(ingrid)
+})
+
+test('a text that is deleted stays deleted, whenever the news comes', async () => {
+  const { core, faults } = office.workspace
+  const wire = createWire(office.workspace, INGRID)
+  let onOlderPage = async () => {}
+  const ingrid = await office.signIn(INGRID, {
+    clock: fastClock(20),
+    async fetch(url, init) {
+      const answer = await wire.fetch(url, init)
+      if (url.includes('before_seq=')) await onOlderPage()
+      return answer
+    },
+  })
+  const ref = directWith(ingrid, JONAS)
+  const seat = core.conversations.seat(JONAS, 'direct', parseRef(ref).id)
+  const write = (text: string) => {
+    office.write(JONAS, ref, text)
+    return core.messages.page(seat, { limit: 1 }).messages[0]!.message_seq
+  }
+  const [first, second] = [write('feil'), write('også feil')]
+  office.write(JONAS, ref, ...texts(60))
+  const expectDeleted = (seq: number) =>
+    eventually(() => expect(findMessage(ingrid.getState().thread!.messages, seq)).toMatchObject({ deleted: true, body: '' }))
+
+  // The page with the text has been read, and the stream doesn't stand yet.
+  faults.add({ path: '/events', status: 502 })
+  await ingrid.getState().openConversation(ref)
+  await ingrid.getState().loadOlder()
+  core.messages.remove(seat, first)
+  faults.clear()
+  await expectDeleted(first)
+
+  // The news is quicker than the page.
+  ingrid.getState().closeConversation()
+  await ingrid.getState().openConversation(ref)
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  onOlderPage = async () => {
+    core.messages.remove(seat, second)
+    await new Promise(resolve => setTimeout(resolve, 50))
+  }
+  await ingrid.getState().loadOlder()
+  await expectDeleted(second)
 })
 
 test('cached messages are brought up to date when a conversation opens', async () => {
@@ -119,6 +199,31 @@ test('an edit or a reaction replaces its own message alone, however many are loa
   const { messages } = ingrid.getState().thread!
   expect(messages).toHaveLength(before.length + 1)
   expect(before.filter((message, index) => message !== messages[index])).toEqual([target])
+})
+
+test('an event that nobody can use takes no other with it', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const stray = ['{"event":"typing","who":5}', '{"event":"edit","message":"?"}', '{"event":"message","message":{}}', 'null']
+  let isOdd = false
+  const ingrid = await office.signIn(INGRID, {
+    async fetch(url, init) {
+      const answer = await wire.fetch(url, init)
+      if (!url.includes('/events')) return answer
+      const withStrays = new TransformStream<Uint8Array, Uint8Array>({
+        transform: (chunk, out) =>
+          out.enqueue(isOdd ? Buffer.concat([Buffer.from(`${stray.join('\n')}\n`), chunk]) : chunk),
+      })
+      return new Response(answer.body!.pipeThrough(withStrays), answer)
+    },
+  })
+  const ref = directWith(ingrid, JONAS)
+  await ingrid.getState().openConversation(ref)
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  isOdd = true
+  // No refresh makes up for what is lost.
+  office.workspace.faults.add({ path: '/messages', method: 'GET', status: 503 })
+  office.write(JONAS, ref, ...texts(20))
+  await eventually(() => expect(bodies(ingrid).slice(-20)).toEqual(texts(20)))
 })
 
 test('a stream that was cut goes on where it stopped', async () => {

@@ -144,6 +144,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
       const failed = 'Kunne ikke slette meldingen'
       const texts = { failed, retrying: `${failed}. Prøver igjen …` }
       const isDeleted = await attempt('delete', texts, () => removeMessage(client, ref, seq))
+      if (isDeleted && isCurrent() && !get().connected) messages.doubt(seq)
       if (isCurrent()) await Promise.all([refreshThread(), isDeleted && lists.actions.refreshConversationRow(ref)])
     },
     markRead,

@@ -20,6 +20,8 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
    * from the server since the conversation was opened.
    */
   let readBackTo = Infinity
+  /** So far the next refresh has to read anew what is here: it may have changed without anybody telling. */
+  let doubtedFrom = Infinity
   let isAtEnd = true
   let cacheTimer: unknown = null
   /** For each fetch under way, what was told since it began. */
@@ -115,8 +117,8 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
   }
 
   /** Whether messages are missing between these and the older ones of the thread. */
-  const isBehindGap = (messages: readonly Wire<Message>[]) =>
-    Boolean(get().thread?.messages.length && messages.length && messages[0]!.message_seq > readBackTo)
+  const isBehindGap = ([first]: readonly Wire<Message>[]) =>
+    Boolean(get().thread?.messages.length && first && first.message_seq > Math.min(readBackTo, doubtedFrom))
 
   /** `before` is the thread as it was when the page was asked for: what changed since is newer than the page. */
   function takePage(ref: ConversationRef, before: Thread, page: UsablePage, renew: ThreadChange): void {
@@ -157,6 +159,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     // What was here before the server answered is settled, even if the server doesn't know it.
     const last = Math.max(page.messages.at(-1)?.message_seq ?? 0, before.messages.at(-1)?.message_seq ?? 0)
     readBackTo = Math.max(last + 1, readBackTo === Infinity ? 0 : readBackTo)
+    doubtedFrom = Infinity
     if (thread.messages !== before.messages) cacheSoon()
     if (hasGap(thread)) void refreshThread()
   }
@@ -220,6 +223,10 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     remember(apply: ThreadChange): void {
       for (const told of fetches) told.push(apply)
     },
+    /** Nobody tells what has changed from this message on, or among all that are here. The next refresh finds it out. */
+    doubt(seq = get().thread?.messages[0]?.message_seq ?? Infinity): void {
+      doubtedFrom = Math.min(doubtedFrom, seq)
+    },
     refreshThread,
     loadOlder,
     setAtEnd(value: boolean): void {
@@ -229,6 +236,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     /** Shows the cached messages of a conversation that has just been opened. */
     open(ref: ConversationRef): Promise<void> {
       readBackTo = Infinity
+      doubtedFrom = Infinity
       isAtEnd = true
       return fillFromCache(ref)
     },
