@@ -357,7 +357,8 @@ export const trayAttachments = (items: readonly AttachmentItem[], ref: Conversat
 export const sentPendingAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
   items.filter(item => item.conversationId === ref && isOnItsWay(item))
 
-const isOnItsWay = ({ sentAt, status }: AttachmentItem) =>
+/** Sent by the person, and not a message yet. */
+export const isOnItsWay = ({ sentAt, status }: AttachmentItem) =>
   sentAt !== undefined && ['queued', 'uploading', 'failed'].includes(status)
 
 /** Changes when `sentPendingAttachments` has other items or one of them another status; progress leaves it alone. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { createSignInTransport } from '../../workspace-server/testing/transport.ts'
 import { memorySessionStorage } from '../api/accounts.ts'
 import type { SavedSession, SessionStorage } from '../api/types.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from './testing/client.ts'
@@ -16,9 +17,10 @@ async function signInBoth() {
   const { workspace } = office
   const session = (me: string) => ({ ...sessionOf(me), cookie: workspace.signIn(me) })
   const cache = createChatCache(memoryDatabase())
-  const chat = await office.signIn(JONAS, { cache, fetch: createSignInTransport(workspace) }, session(JONAS))
+  const notices = createNoticeStore()
+  const chat = await office.signIn(JONAS, { cache, notices, fetch: createSignInTransport(workspace) }, session(JONAS))
   await chat.getState().adoptSession(session(INGRID))
-  return { chat, cache, session }
+  return { chat, cache, notices, session }
 }
 
 test('each account has its own rows, and signing in again takes its old place', async () => {
@@ -85,13 +87,18 @@ test.each([
   expect(await cache.loadOutbox(session)).toHaveLength(keptMessages)
 })
 
-test('several refusals of a revoked account sign only that one out', async () => {
-  const { chat } = await signInBoth()
+test('several refusals of a revoked account sign only that one out, and the person is told', async () => {
+  const { chat, notices, session } = await signInBoth()
   office.workspace.core.sessions.end(INGRID, 'revoked')
   const { refreshInbox, refreshCompanies, refreshConversations } = chat.getState()
   await Promise.all([refreshInbox(), refreshCompanies(), refreshConversations()])
   await eventually(() => expect(chat.getState()).toMatchObject({ me: JONAS, status: 'ready' }))
   expect(people(chat)).toEqual([JONAS])
+  expect(notices.getState().notices.map(notice => notice.text)).toEqual([
+    `${INGRID} er logget ut. Logg inn igjen for å bruke kontoen.`,
+  ])
+  await chat.getState().adoptSession(session(INGRID))
+  expect(notices.getState().notices).toEqual([])
 })
 
 test('without saved accounts nothing is asked of the server', async () => {

@@ -19,7 +19,7 @@ type Parts = { lists: Lists; thread: ThreadPart; outbox: Outbox; events: Events;
 
 /** Which accounts there are, which one is open, and what becomes of a login that the server refuses. */
 export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts: Parts) {
-  const { cache, clock, flights } = core
+  const { cache, clock, flights, notices } = core
   const { lists, thread, outbox, events, drafts } = parts
   /** Changes of the account list wait for each other, since each is saved before it counts. */
   let changes: Promise<unknown> = Promise.resolve()
@@ -100,6 +100,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
       await save(accounts, active)
       const accountUnread = accounts.map((_, index) => get().accountUnread[index] ?? 0)
       set({ accountUnread, adding: false })
+      notices.getState().dismiss(endedKey(session))
       return { done: adopt(session, { accounts, activeAccount: active }) }
     })
     await opened.done
@@ -197,8 +198,8 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     const isRecent = recovery.account === account
       && (recovery.isRunning || clock.now() - recovery.startedAt < RECOVERY_PAUSE_MS)
     if (isRecent) {
-      if (reason === 'revoked') void remove(session, { keepOutbox: false })
-      if (reason === 'absolute_expired') void remove(session, { keepOutbox: true })
+      if (reason === 'revoked') void end(session, { keepOutbox: false })
+      if (reason === 'absolute_expired') void end(session, { keepOutbox: true })
       return
     }
     const own = { account, startedAt: clock.now(), isRunning: true }
@@ -221,11 +222,11 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
           if (isCurrent()) await lists.actions.refreshConversations()
           break
         case 'revoked':
-          await remove(session, { keepOutbox: false })
+          await end(session, { keepOutbox: false })
           break
         case 'expired':
           // Whoever signs in again finds what was still unsent.
-          await remove(session, { keepOutbox: true })
+          await end(session, { keepOutbox: true })
           break
         case 'unknown':
           break
@@ -233,6 +234,15 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     } finally {
       own.isRunning = false
     }
+  }
+
+  /** The server has ended the login. The person must know, or they go on writing as whoever opens next. */
+  function end(session: Session, { keepOutbox }: { keepOutbox: boolean }): Promise<void> {
+    if (get().accounts.some(isAccount(session))) {
+      const text = `${session.me} er logget ut. Logg inn igjen for å bruke kontoen.`
+      notices.getState().show({ key: endedKey(session), text, tone: 'error', retrying: false }, 0)
+    }
+    return remove(session, { keepOutbox })
   }
 
   /** The account that was asked about gets its new login, wherever it stands by now. */
@@ -306,5 +316,7 @@ const emptyAccount = {
 
 const isAccount = (account: Session) => (other: Session) =>
   other.baseUrl === account.baseUrl && other.me === account.me
+
+const endedKey = (session: Session) => `signed-out:${accountId(session)}`
 
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

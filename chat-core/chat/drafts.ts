@@ -126,6 +126,10 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
       unsaved.delete(ref)
       keep()
     },
+    countOwnDrafts() {
+      const written = [...unsaved.keys()].filter(ref => textOf(ref).trim())
+      return new Set([...written, ...(locked ?? []).map(draft => draft.conversationId)]).size
+    },
     addToDraft(ref, text) {
       if (locked) actions.saveDraft(ref, below(writtenIn(ref), text))
       else early.push([ref, text])

@@ -156,6 +156,8 @@ export type DraftActions = {
   saveDraft(ref: ConversationRef, text: string): void
   /** Drops the waiting save, for a conversation that is being moved or left. Its row has the text then. */
   cancelDraftSave(ref: ConversationRef): void
+  /** How many drafts lie on this device alone: those of secure conversations, and what the server hasn't got yet. */
+  countOwnDrafts(): number
   /** Puts a text below what stands in the field. */
   addToDraft(ref: ConversationRef, text: string): void
   /** Tells of all the words that are on their way under files. If the page ends first, they are drafts at the next start. */

@@ -33,6 +33,8 @@ export type Overlay =
   | { kind: 'conversationFiles'; conversation: ConversationRef }
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }
+  /** Asks before unsent messages go with the account. */
+  | { kind: 'signOut' }
 
 /** The props of the component that draws an overlay: what it was shown with, and how it goes away. */
 export type OverlayProps<Kind extends Overlay['kind']> =

@@ -44,6 +44,7 @@ export function App({ signIn, brand, keys, device }: {
       <>
         <LoginScreen {...signIn} brand={brand} onCancel={adding ? cancelAdding : undefined} />
         <Overlays only="invite" />
+        <NoticeToast notices={notices} />
       </>
     )
   }

@@ -24,6 +24,7 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
   safetyNumber: later(() => import('../safetyNumber/SafetyNumberDialog.tsx'), 'SafetyNumberDialog'),
   settings: later(() => import('../settings/SettingsScreen.tsx'), 'SettingsScreen'),
   shortcuts: later(() => import('../shell/KeyboardShortcuts.tsx'), 'ShortcutsHelpDialog'),
+  signOut: later(() => import('../shell/SignOutDialog.tsx'), 'SignOutDialog'),
 }
 
 /** Everything that lies over the frame, the newest on top. Escape closes one after the other. */

@@ -2,6 +2,7 @@ import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Text } from '../kit/index.ts'
 import { MyAvatar } from '../shell/AccountButton.tsx'
 import { AccountSwitcherList } from '../shell/AccountMenu.tsx'
+import { signOut } from '../shell/signOut.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountSettings.module.css'
 import { SettingsCard, SettingsNavRow } from './rows.tsx'
@@ -28,7 +29,8 @@ export function ProfileSettings() {
 }
 
 export function AccountSettings() {
-  const { chat, shell } = useStores()
+  const stores = useStores()
+  const { chat, shell } = stores
   const company = useChat(state => state.company)
   const companyName = useChat(state => state.companies.find(({ slug }) => slug === state.company)?.name)
   const { show } = shell.getState()
@@ -60,11 +62,7 @@ export function AccountSettings() {
           danger
           label="Logg ut"
           hint="Denne kontoen, på denne enheten"
-          onPress={() => {
-            // Whoever signs in next wants to see the conversations.
-            shell.getState().close('settings')
-            void chat.getState().signOut()
-          }}
+          onPress={() => signOut(stores)}
         />
       </SettingsCard>
     </>

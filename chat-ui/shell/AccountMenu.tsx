@@ -7,9 +7,11 @@ import { Avatar } from '../people/Avatar.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './AccountMenu.module.css'
 import { environmentName } from './EnvironmentBadge.tsx'
+import { signOut } from './signOut.ts'
 
 export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
-  const { chat, shell } = useStores()
+  const stores = useStores()
+  const { chat, shell } = stores
   const me = useChat(state => state.me)
   const companies = useChat(state => state.companies)
   const company = useChat(state => state.company)
@@ -42,7 +44,7 @@ export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
         />
       )}
       <SheetItem icon="invite" label="Inviter til Zelto" onPress={open({ kind: 'invite' })} />
-      <SheetItem icon="signout" label="Logg ut" danger onPress={choose(() => void chat.getState().signOut())} />
+      <SheetItem icon="signout" label="Logg ut" danger onPress={choose(() => signOut(stores))} />
     </Sheet>
   )
 }
