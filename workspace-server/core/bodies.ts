@@ -3,6 +3,9 @@ import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 
+/** Small parts cost a way to the disk each. */
+const PORTION = 512 * 1024
+
 /**
  * Files too large to pass through memory or the database. They lie beside it, one for each id, and in memory where
  * the workspace keeps nothing.
@@ -35,20 +38,29 @@ function onDisk(folder: string): Bodies {
       // Not `w`, which would empty what is there.
       const file = await open(path(id), constants.O_RDWR | constants.O_CREAT, 0o600)
       let end = at
+      let waiting: Uint8Array[] = []
+      let size = 0
+      const flush = async () => {
+        if (size) await file.writev(waiting, end)
+        end += size
+        waiting = []
+        size = 0
+      }
       try {
         for await (const bytes of source) {
-          await file.write(bytes, 0, bytes.length, end)
-          end += bytes.length
+          waiting.push(bytes)
+          size += bytes.length
+          if (size >= PORTION) await flush()
         }
       } finally {
-        await file.close()
+        await flush().finally(() => file.close())
       }
       return end
     },
     put: (id, bytes) => writeFileSync(path(id), bytes, { mode: 0o600 }),
     size: id => (existsSync(path(id)) ? statSync(path(id)).size : 0),
     has: id => existsSync(path(id)),
-    read: id => Readable.toWeb(createReadStream(path(id))) as ReadableStream<Uint8Array<ArrayBuffer>>,
+    read: id => Readable.toWeb(createReadStream(path(id), { highWaterMark: PORTION })) as ReadableStream<Uint8Array<ArrayBuffer>>,
     source: path,
     rename: (from, to) => renameSync(path(from), path(to)),
     remove: id => rmSync(path(id), { force: true }),
