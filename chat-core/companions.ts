@@ -1,6 +1,7 @@
 import { setConversationCreatedHook } from './api/teamChat.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
 import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
+import { createConversationFilesStore } from './attachments/conversationFiles.ts'
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
@@ -12,13 +13,19 @@ import { createReactions } from './chat/reactions.ts'
 import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
 import { createDriveCardStore } from './drive/cards.ts'
+import { createDriveCommentsStore } from './drive/comments.ts'
 import { createDriveStore } from './drive/driveStore.ts'
+import { createDriveGrantsStore, createSpaceGrantsStore } from './drive/grants.ts'
 import { createDriveMenu } from './drive/menu.ts'
 import { probeDrive } from './drive/probing.ts'
 import { createDriveSelectionStore } from './drive/selection.ts'
 import { createDriveSortStore } from './drive/sorting.ts'
+import { createDriveSupportStore } from './drive/support.ts'
+import { createThumbnailCache } from './drive/thumbnails.ts'
+import { createUploadQueue } from './drive/uploadQueue.ts'
 import { createDriveUserNames } from './drive/userNames.ts'
 import { createDriveViewsStore } from './drive/views.ts'
+import type { NoticeStore } from './notices/notices.ts'
 import { createNotificationActions } from './notifications/actions.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
 import { createPhonebookStore } from './phonebook/phonebook.ts'
@@ -33,10 +40,10 @@ import { createTranslationStore } from './translation/translations.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
 
-type World = { cache: ChatCache; secure: SecureEngine; messageActions: MessageActions }
+type World = { cache: ChatCache; secure: SecureEngine; messageActions: MessageActions; notices: NoticeStore }
 
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
-export function createCompanions(chat: ChatStore, { cache, secure, messageActions }: World) {
+export function createCompanions(chat: ChatStore, { cache, secure, messageActions, notices }: World) {
   const profile = createProfile()
   const mediaPrefs = createMediaPrefsStore()
   const attachmentLinks = createAttachmentLinks(chat, { mediaPrefs })
@@ -47,6 +54,8 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const driveSort = createDriveSortStore()
   const drive = createDriveStore(chat, { driveSort })
   const driveUserNames = createDriveUserNames(chat)
+  const driveViews = createDriveViewsStore(chat, { drive, driveUserNames })
+  const driveSupport = createDriveSupportStore(chat)
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
@@ -55,13 +64,20 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     catchUp: createCatchUp(chat),
     chatFlags: createChatFlagsStore(chat, { profile }),
     conversationActions: createConversationActions(chat),
+    conversationFiles: createConversationFilesStore(chat),
     drive,
     driveCards: createDriveCardStore(chat),
+    driveComments: createDriveCommentsStore(chat, { drive, driveViews, driveSupport }),
+    driveGrants: createDriveGrantsStore(chat, { driveUserNames }),
     driveMenu: createDriveMenu(),
     driveSelection: createDriveSelectionStore(),
     driveSort,
+    driveSpaceGrants: createSpaceGrantsStore(chat, { driveUserNames }),
+    driveSupport,
+    driveThumbnails: createThumbnailCache(chat),
+    driveUploads: createUploadQueue(chat, { drive, driveViews, notices }),
     driveUserNames,
-    driveViews: createDriveViewsStore(chat, { drive, driveUserNames }),
+    driveViews,
     mediaPrefs,
     messageSearch: createMessageSearch(chat, { secure }),
     moving: createMoving(chat, {

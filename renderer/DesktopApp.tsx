@@ -65,7 +65,7 @@ function createStores(): Stores {
   })
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
-  const companions = createCompanions(chat, { cache, secure: engine, messageActions })
+  const companions = createCompanions(chat, { cache, secure: engine, messageActions, notices })
   return {
     ...companions,
     cache,

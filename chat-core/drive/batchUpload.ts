@@ -4,9 +4,8 @@ import { clearSessionExpiredErrors, driveErrorText } from '../api/driveErrors.ts
 import type { PickedFile } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { newUuid } from '../uuid.ts'
-import {
-  currentFolderId, sameLocation, withoutFile, type DriveFields, type DriveWorld, type ListActions,
-} from './state.ts'
+import { listUploaded } from './records.ts'
+import { currentFolderId, type DriveFields, type DriveWorld, type ListActions } from './state.ts'
 
 /** Uploads one file after the other, and ends at the first that fails. */
 export function createBatchUpload({ chat, drive }: DriveWorld): Pick<ListActions, 'uploadFiles'> {
@@ -23,7 +22,6 @@ export function createBatchUpload({ chat, drive }: DriveWorld): Pick<ListActions
       if (!spaceId || files.length === 0 || upload) return 0
       const folderId = currentFolderId(get())
       const isCurrent = sameAccount(chat.getState)
-      const isSamePlace = sameLocation(drive)
       set({ actionError: null })
       let done = 0
       for (const file of files) {
@@ -38,9 +36,7 @@ export function createBatchUpload({ chat, drive }: DriveWorld): Pick<ListActions
           if (!isCurrent()) return done
           done += 1
           set(clearSessionExpiredErrors(get()))
-          if (isSamePlace() && !get().trashed) {
-            set(state => ({ files: [arrived, ...withoutFile(state.files, arrived.file_id)] }))
-          }
+          listUploaded(drive, { spaceId, folderId }, arrived)
         } catch (error) {
           if (!isCurrent()) return done
           if (error instanceof ZeltoHttpError && error.isTransient) unanswered.set(attempt, key)

@@ -1,17 +1,23 @@
 /** A document may stand in the folder's list, in a list across rooms, and be open, all at once. */
 import type { DriveFile } from '../api/driveRecords.ts'
-import { replaceFile, type DriveStore } from './state.ts'
+import { currentFolderId, replaceFile, withoutFile, type DriveStore } from './state.ts'
 import type { DriveViewsStore } from './views.ts'
 
 export type DriveLists = { drive: DriveStore; driveViews: DriveViewsStore }
 
-/** The newest record of the document, since an older `revision` would be refused. */
-export function findDriveFile({ drive, driveViews }: DriveLists, fileId: string): DriveFile | null {
+/** The newest record of each document that is shown, since the server refuses an older `revision`. */
+export function newestRecords({ drive, driveViews }: DriveLists): ReadonlyMap<string, DriveFile> {
   const { files, active } = drive.getState()
-  const known = [...files, ...driveViews.getState().files, ...(active ? [active] : [])]
-    .filter(file => file.file_id === fileId)
-  return known.reduce<DriveFile | null>((newest, file) => (newest && newest.revision >= file.revision ? newest : file), null)
+  const newest = new Map<string, DriveFile>()
+  for (const file of [...files, ...driveViews.getState().files, ...(active ? [active] : [])]) {
+    const known = newest.get(file.file_id)
+    if (!known || known.revision < file.revision) newest.set(file.file_id, file)
+  }
+  return newest
 }
+
+export const findDriveFile = (lists: DriveLists, fileId: string): DriveFile | null =>
+  newestRecords(lists).get(fileId) ?? null
 
 /** Puts the record wherever the document is shown; it is added nowhere. */
 export function patchDriveFile({ drive, driveViews }: DriveLists, file: DriveFile): void {
@@ -29,4 +35,15 @@ export function unlistDriveFiles({ drive, driveViews }: DriveLists, fileIds: rea
   const rest = ({ files }: { files: readonly DriveFile[] }) => ({ files: files.filter(file => !gone.has(file.file_id)) })
   drive.setState(rest)
   driveViews.setState(rest)
+}
+
+/** Puts a new document on top of the list, when that still shows the folder that it went into. */
+export function listUploaded(
+  drive: DriveStore,
+  { spaceId, folderId }: { spaceId: string; folderId: string | null },
+  file: DriveFile,
+): void {
+  const { files, path, spaceId: shown, trashed } = drive.getState()
+  if (shown !== spaceId || currentFolderId({ path }) !== folderId || trashed) return
+  drive.setState({ files: [file, ...withoutFile(files, file.file_id)] })
 }

@@ -19,7 +19,7 @@ async function openDirect() {
   const notices = createNoticeStore()
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
-  const companions = createCompanions(chat, { cache: createChatCache(null), secure: noSecureEngine, messageActions })
+  const companions = createCompanions(chat, { cache: createChatCache(null), secure: noSecureEngine, messageActions, notices })
   const stores = { ...companions, chat, composer, messageActions, notices }
   const newest = () => chat.getState().thread!.messages.at(-1)!
   return { chat, composer, newest, notices, ref, send: (text: string) => sendText(stores, ref, text), wire }

@@ -5,6 +5,8 @@ import type { ConversationRef, Session } from '../../api/types.ts'
 import type { ChatStore, ChatWorld } from '../chatStore.ts'
 import { signIn } from './client.ts'
 
+export type Office = ReturnType<typeof withWorkspace>
+
 /** A fresh workspace for each test that asks for one, and clients that end with it. */
 export function withWorkspace() {
   let workspace: Workspace | null = null

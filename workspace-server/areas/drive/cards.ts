@@ -70,12 +70,11 @@ export function documentsFor(core: Core, me: string, conversationId: string): Re
   )
 }
 
-export function cardOf(file: FileRow): Attachment {
-  return {
-    kind: 'drive',
-    name: file.title,
-    content_type: 'application/x-zelto-drive',
-    size_bytes: file.byte_size,
-    drive_file_id: file.id,
-  }
-}
+/** Says nothing of the document: whoever may read it asks for it, and the others don't learn its title. */
+export const cardOf = (file: FileRow): Attachment => ({
+  kind: 'drive',
+  name: 'Dokument',
+  content_type: 'application/x-zelto-drive',
+  size_bytes: 0,
+  drive_file_id: file.id,
+})

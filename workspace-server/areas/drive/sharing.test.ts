@@ -78,7 +78,9 @@ test('a document in a conversation is a card that opens for those who were given
 
   const { message_seq } = await share('existing')
   expect((await jonas('GET', `/files/${file.file_id}`)).status).toBe(404)
-  expect(await listed()).toMatchObject([{ available: false, drive_file_id: file.file_id, message_seq }])
+  expect(await listed()).toMatchObject([
+    { available: false, name: 'Dokument', drive_file_id: file.file_id, message_seq },
+  ])
   await share('participants')
   expect((await jonas('GET', `/files/${file.file_id}`)).file.permissions).toEqual(['read'])
   expect(await listed('doc')).toMatchObject([{ available: true, name: 'pris.txt' }, {}])

@@ -1,0 +1,192 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { deleteComment, editComment, listComments, postComment } from '../api/drive.ts'
+import { driveErrorText, isAbsentError } from '../api/driveErrors.ts'
+import type { DriveComment } from '../api/driveRecords.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { append } from './listActions.ts'
+import { findDriveFile, patchDriveFile, type DriveLists } from './records.ts'
+import { setSupport, type DriveSupportStore } from './support.ts'
+
+type CommentFields = {
+  /** The document that the comments are about. */
+  fileId: string | null
+  /** Oldest first. */
+  comments: readonly DriveComment[]
+  /** Where the newer ones begin; null when all are here. */
+  cursor: string | null
+  loading: boolean
+  loaded: boolean
+  error: string | null
+  posting: boolean
+}
+
+/** Actions answer false when they failed or had nothing to do. */
+export type DriveCommentsState = CommentFields & {
+  load(fileId: string): Promise<void>
+  loadMore(): Promise<void>
+  post(text: string): Promise<boolean>
+  edit(commentId: string, text: string): Promise<boolean>
+  remove(commentId: string): Promise<boolean>
+  /** Finds out whether a server without comments has learnt them. */
+  reprobe(fileId: string): Promise<void>
+}
+export type DriveCommentsStore = StoreApi<DriveCommentsState>
+
+const REPROBE_MS = 30_000
+
+const nothing: CommentFields = {
+  fileId: null,
+  comments: [],
+  cursor: null,
+  loading: false,
+  loaded: false,
+  error: null,
+  posting: false,
+}
+
+type CommentsWorld = DriveLists & { driveSupport: DriveSupportStore; clock?: Clock }
+
+/** What people say about one document. */
+export function createDriveCommentsStore(
+  chat: ChatStore,
+  { driveSupport, clock = systemClock, ...lists }: CommentsWorld,
+): DriveCommentsStore {
+  let probedAt = -Infinity
+  /** The post that the screen waits for. */
+  let posted = 0
+
+  const store = createStore<DriveCommentsState>()((set, get) => {
+    /** Answers a test for after a wait: are the comments still those of the same document? */
+    function sameFile(): () => boolean {
+      const { fileId } = get()
+      const isSameAccount = sameAccount(chat.getState)
+      return () => isSameAccount() && get().fileId === fileId
+    }
+
+    function count(fileId: string, step: 1 | -1): void {
+      const file = findDriveFile(lists, fileId)
+      if (file) patchDriveFile(lists, { ...file, comment_count: Math.max(0, (file.comment_count ?? 0) + step) })
+    }
+
+    return {
+      ...nothing,
+
+      async load(fileId) {
+        posted += 1
+        set({ ...nothing, fileId, loading: true })
+        const isWanted = sameFile()
+        const settled = { loading: false, loaded: true }
+        try {
+          const page = await listComments(chat.getState().client, fileId)
+          if (!isWanted()) return
+          setSupport(driveSupport, 'comments', true)
+          set(({ comments }) => ({ ...settled, comments: append(page.comments, comments, commentId), cursor: page.next_cursor }))
+        } catch (error) {
+          if (!isWanted()) return
+          if (isAbsentError(error)) {
+            setSupport(driveSupport, 'comments', false)
+            set(settled)
+          } else set({ ...settled, error: driveErrorText(error, 'Kunne ikke hente kommentarene.') })
+        }
+      },
+
+      async loadMore() {
+        const { fileId, cursor, loading } = get()
+        if (!fileId || !cursor || loading) return
+        const isWanted = sameFile()
+        set({ loading: true })
+        try {
+          const page = await listComments(chat.getState().client, fileId, { cursor })
+          if (!isWanted()) return
+          set(({ comments }) =>
+            ({ loading: false, comments: append(comments, page.comments, commentId), cursor: page.next_cursor }))
+        } catch (error) {
+          if (isWanted()) set({ loading: false, error: driveErrorText(error, 'Kunne ikke hente flere kommentarer.') })
+        }
+      },
+
+      async post(text) {
+        const { fileId, posting } = get()
+        const body = text.trim()
+        if (!fileId || !body || posting) return false
+        const isSameAccount = sameAccount(chat.getState)
+        const isWanted = sameFile()
+        const own = ++posted
+        set({ posting: true, error: null })
+        const settle = () => {
+          if (own === posted && isSameAccount()) set({ posting: false })
+        }
+        try {
+          const comment = await postComment(chat.getState().client, fileId, body)
+          settle()
+          if (isSameAccount()) count(fileId, 1)
+          if (isWanted()) set(({ comments }) => ({ comments: append(comments, [comment], commentId) }))
+          return true
+        } catch (error) {
+          settle()
+          if (isWanted()) set({ error: driveErrorText(error, 'Kunne ikke legge inn kommentaren.') })
+          return false
+        }
+      },
+
+      async edit(id, text) {
+        const { fileId } = get()
+        const body = text.trim()
+        if (!fileId || !body) return false
+        const isWanted = sameFile()
+        try {
+          const changed = await editComment(chat.getState().client, fileId, id, body)
+          if (isWanted()) set(({ comments }) => ({ comments: comments.map(one => (one.comment_id === id ? changed : one)) }))
+          return true
+        } catch (error) {
+          if (isWanted()) set({ error: driveErrorText(error, 'Kunne ikke endre kommentaren.') })
+          return false
+        }
+      },
+
+      async remove(id) {
+        const { fileId, comments } = get()
+        const place = comments.findIndex(comment => comment.comment_id === id)
+        if (!fileId) return false
+        const isSameAccount = sameAccount(chat.getState)
+        const isWanted = sameFile()
+        set({ comments: comments.filter(comment => comment.comment_id !== id) })
+        try {
+          await deleteComment(chat.getState().client, fileId, id)
+          if (isSameAccount()) count(fileId, -1)
+          return true
+        } catch (error) {
+          if (!isWanted()) return false
+          const returned = comments[place]
+          // What has come or gone meanwhile stays so.
+          const before = new Set(comments.slice(0, place).map(commentId))
+          set(({ comments: now }) => {
+            const at = now.findLastIndex(comment => before.has(comment.comment_id)) + 1
+            return {
+              comments: returned ? [...now.slice(0, at), returned, ...now.slice(at)] : now,
+              error: driveErrorText(error, 'Kunne ikke slette kommentaren.'),
+            }
+          })
+          return false
+        }
+      },
+
+      async reprobe(fileId) {
+        if (driveSupport.getState().comments !== false || clock.now() - probedAt < REPROBE_MS) return
+        probedAt = clock.now()
+        const isSameAccount = sameAccount(chat.getState)
+        const answer = await listComments(chat.getState().client, fileId, { limit: 1 }).catch(() => null)
+        if (answer && isSameAccount()) setSupport(driveSupport, 'comments', true)
+      },
+    }
+  })
+  onAccountChange(chat, () => {
+    probedAt = -Infinity
+    store.setState(nothing)
+  })
+  return store
+}
+
+const commentId = (comment: DriveComment) => comment.comment_id

@@ -1,0 +1,148 @@
+import { expect, test, vi } from 'vitest'
+import { getDriveFile, updateDriveFile } from '../api/drive.ts'
+import { INGRID, JONAS } from '../chat/testing/client.ts'
+import { fastClock } from '../chat/testing/clock.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { moveFiles, renameFile, restoreFiles, trashFiles } from './bulk.ts'
+import { createDriveCommentsStore } from './comments.ts'
+import { createDriveGrantsStore } from './grants.ts'
+import { watchSpaceChanges } from './spaceChanges.ts'
+import { openRoom as openRoomOf } from './testing/room.ts'
+
+const office = withWorkspace()
+
+const openRoom = (email: string, name?: string) => openRoomOf(office, email, name)
+
+const CONFLICT = 'Dokumentet er endret av noen andre. Åpne det på nytt og prøv igjen.'
+
+test('of three documents one was changed elsewhere: two go, and come back', async () => {
+  const room = await openRoom(INGRID)
+  const files = await Promise.all(['a', 'b', 'c'].map(title => room.add(title)))
+  await room.drive.getState().refresh()
+  const changes = vi.fn<() => void>()
+  room.drive.subscribe((state, before) => state.files !== before.files && changes())
+  await updateDriveFile(room.client, files[1]!.file_id, { revision: files[1]!.revision, title: 'B' })
+
+  const gone = await trashFiles(room, files.map(file => file.file_id))
+  const error = `1 av 3 gikk ikke: ${CONFLICT}`
+  expect(gone).toMatchObject({ done: 2, failed: 1, error })
+  expect([room.titles(), changes.mock.calls.length]).toEqual([['b'], 1])
+  expect(room.drive.getState()).toMatchObject({ actionError: error, busy: false })
+  expect(await restoreFiles(room, gone.files)).toMatchObject({ done: 2, error: null })
+  await eventually(() => expect(room.titles().toSorted()).toEqual(['B', 'a', 'c']))
+})
+
+test('documents move and get new names; what changes nothing asks nothing', async () => {
+  const room = await openRoom(INGRID)
+  const file = await room.add('a')
+  await room.drive.getState().createFolder('Mappe')
+  await room.drive.getState().refresh()
+  const sent = () => room.wire.count('PATCH')
+  expect(await renameFile(room, file.file_id, ' a ')).toBe(false)
+  expect(await moveFiles(room, [file.file_id], null)).toMatchObject({ done: 0 })
+  expect(sent()).toBe(0)
+  const late = renameFile(room, file.file_id, 'b')
+  expect(await moveFiles(room, [file.file_id], null)).toMatchObject({ done: 0 })
+  expect(await late).toBe(true)
+  const [folder] = room.drive.getState().folders
+  expect(await moveFiles(room, [file.file_id], folder!.folder_id)).toMatchObject({ done: 1 })
+  expect([room.titles(), sent()]).toEqual([[], 2])
+})
+
+test('comments come once each, whatever is written in between, and leave the document as it was', async () => {
+  const [ingrid, hanne] = [await openRoom(INGRID), await openRoom('hanne.dahl@solbakken.example', 'Felles')]
+  const file = await ingrid.add('a')
+  office.workspace.core.db.transaction(() => {
+    for (let number = 1; number <= 120; number++) {
+      office.workspace.core.db.run(
+        'INSERT INTO drive_comments (file_id, author, body, created_at) VALUES (?, ?, ?, ?)', file.file_id, JONAS, `${number}`, '',
+      )
+    }
+  })
+  await ingrid.drive.getState().refresh()
+  const comments = createDriveCommentsStore(ingrid.chat, ingrid)
+  const { load, loadMore, post, remove } = comments.getState()
+  await load(file.file_id)
+  await loadMore()
+  expect(await post('121')).toBe(true)
+  await loadMore()
+  const numbers = () => comments.getState().comments.map(comment => Number(comment.body))
+  expect(numbers().toSorted((a, b) => a - b)).toEqual(Array.from({ length: 121 }, (_, index) => index + 1))
+  expect(ingrid.drive.getState().files[0]).toMatchObject({ comment_count: 121 })
+  expect(await renameFile(ingrid, file.file_id, 'b')).toBe(true)
+
+  // A removal that fails gives back the comment alone, to its place.
+  const third = comments.getState().comments[2]!.comment_id
+  office.workspace.faults.add({ path: `/comments/${third}`, status: 503, delay: 20, times: 1 })
+  const removal = remove(third)
+  expect(numbers()[2]).toBe(4)
+  await post('122')
+  expect(await removal).toBe(false)
+  expect([numbers()[2], numbers().at(-1)]).toEqual([3, 122])
+
+  // Another document is open by the time a slow post ends.
+  office.workspace.faults.add({ path: `${file.file_id}/comments`, method: 'POST', delay: 30, times: 1 })
+  const slow = post('123')
+  await load('leieavtale')
+  expect(comments.getState().posting).toBe(false)
+  expect(await slow).toBe(true)
+  expect(comments.getState().comments.map(({ mine }) => mine)).toEqual([false, true, false])
+  expect(hanne.driveSupport.getState().comments).toBeNull()
+})
+
+test('a server without comments shows none, and is asked again after a while', async () => {
+  const room = await openRoom(INGRID)
+  const comments = createDriveCommentsStore(room.chat, { ...room, clock: fastClock(1000) })
+  office.workspace.faults.add({ path: '/comments', status: 404, times: 2 })
+  await comments.getState().load('leieavtale')
+  expect(comments.getState()).toMatchObject({ loaded: true, error: null, comments: [] })
+  expect(room.driveSupport.getState().comments).toBe(false)
+  const reprobe = () => comments.getState().reprobe('leieavtale')
+  await Promise.all([reprobe(), reprobe()])
+  expect(room.wire.count('/comments')).toBe(2)
+  await new Promise(done => setTimeout(done, 40))
+  await reprobe()
+  expect(room.driveSupport.getState().comments).toBe(true)
+})
+
+test('whoever watches a room hears of each change once, and of nothing else', async () => {
+  const room = await openRoom(INGRID)
+  const changed = vi.fn<() => void>()
+  const told = vi.fn<() => void>()
+  room.driveSupport.subscribe(told)
+  const stop = watchSpaceChanges(room, room.space.space_id, changed, { clock: fastClock(1000) })
+  const looks = (more: number) => {
+    const from = room.wire.count('/changes')
+    return eventually(() => expect(room.wire.count('/changes')).toBeGreaterThanOrEqual(from + more))
+  }
+  await looks(3)
+  expect([changed.mock.calls.length, told.mock.calls.length]).toEqual([0, 1])
+  await room.add('a')
+  await looks(3)
+  expect(changed).toHaveBeenCalledOnce()
+  stop()
+  const asked = room.wire.count('/changes')
+  await new Promise(done => setTimeout(done, 50))
+  expect(room.wire.count('/changes')).toBe(asked)
+})
+
+test('a colleague gets access, another role, and loses it', async () => {
+  const room = await openRoom(INGRID)
+  const file = await room.add('a')
+  const grants = createDriveGrantsStore(room.chat, room)
+  const jonas = await openRoom(JONAS)
+  const open = () => getDriveFile(jonas.client, file.file_id)
+  await grants.getState().load(file.file_id)
+  expect(await grants.getState().add({ principal_type: 'user', email: 'ingen@a.no', role: 'reader' })).toBe(false)
+  expect(grants.getState().error).toBe('Ingen i Zelto har denne e-postadressen.')
+  expect(await grants.getState().add({ principal_type: 'user', email: JONAS, role: 'reader' })).toBe(true)
+  expect((await open()).permissions).toEqual(['read'])
+  const [grant] = grants.getState().grants
+  expect(grant).toMatchObject({ principal_label: 'Jonas Berg', role: 'reader' })
+  expect(await grants.getState().add({ ...grant!, role: 'contributor' })).toBe(true)
+  expect((await open()).permissions).toContain('write')
+  await eventually(() => expect(grants.getState()).toMatchObject({ grants: [{ role: 'contributor' }], loading: false }))
+  expect(await grants.getState().remove(grant!.grant_id)).toBe(true)
+  await expect(open()).rejects.toMatchObject({ status: 404 })
+  expect(room.driveUserNames.getState().names.get(grant!.principal_id)).toBe('Jonas Berg')
+})
