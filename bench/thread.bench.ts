@@ -1,10 +1,8 @@
 /** What it costs to scroll through ten thousand messages of every kind, beside a page that has nothing to draw. */
-import type { Page } from 'playwright-core'
 import { createWorkspace } from '../workspace-server/workspace.ts'
 import type { Measurement } from './measurement.ts'
 import { openPage } from './page.ts'
-
-const FRAME_MS = 1000 / 60
+import { emptyPage, framesOfScrolling, summary } from './scrolling.ts'
 
 export default async function measureThread(): Promise<Measurement[]> {
   const workspace = createWorkspace({ seed: 'full' })
@@ -17,8 +15,7 @@ export default async function measureThread(): Promise<Measurement[]> {
       await page.waitForTimeout(20)
     }
     const thread = summary(await framesOfScrolling(page))
-    await page.setContent('<div style="height: 1000000px; background: linear-gradient(red, blue)">')
-    const empty = summary(await framesOfScrolling(page))
+    const empty = summary(await framesOfScrolling(await emptyPage(page)))
     return [
       {
         what: 'slowest frame while scrolling through 10,000 messages',
@@ -38,25 +35,3 @@ export default async function measureThread(): Promise<Measurement[]> {
     workspace.close()
   }
 }
-
-async function framesOfScrolling(page: Page): Promise<number[]> {
-  await page.evaluate(() => {
-    const noted = Object.assign(window, { frames: [] as number[] })
-    const note = (time: number) => {
-      noted.frames.push(time)
-      requestAnimationFrame(note)
-    }
-    requestAnimationFrame(note)
-  })
-  for (let step = 0; step < 400; step += 1) {
-    await page.mouse.wheel(0, 120)
-    await page.waitForTimeout(8)
-  }
-  const times = await page.evaluate(() => (window as unknown as { frames: number[] }).frames)
-  return times.slice(1).map((time, index) => time - times[index]!)
-}
-
-const summary = (frames: number[]) => ({
-  slowest: Math.max(...frames),
-  late: frames.filter(time => time > FRAME_MS * 1.5).length / frames.length,
-})

@@ -5,6 +5,7 @@ import {
 import { driveErrorText } from '../api/driveErrors.ts'
 import type { DriveFile, DriveFilters, DriveFolder, DriveListing } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { runChange } from './changes.ts'
 import { createFileDetails, noDetails, type DetailActions, type DetailFields } from './fileDetails.ts'
@@ -69,7 +70,14 @@ export function createDriveViewsStore(
     const world = { chat, drive, driveViews: store, driveUserNames }
     /** The newest request wins. */
     let latest = 0
-    const favorites = new Map<string, Promise<unknown>>()
+    // A rename may come in the meantime, so the mark alone changes on the record that is there by then.
+    const favorites = createOptimisticChanges<boolean>(chat.getState, {
+      read: id => findDriveFile(world, id)?.favorite === true,
+      write(id, favorite) {
+        const file = findDriveFile(world, id)
+        if (file) patchDriveFile(world, { ...file, favorite })
+      },
+    })
 
     /** Asks for one page, and answers null when nobody waits for it any more. */
     async function fetchPage(cursor: string | null, failed: string): Promise<DriveListing | null> {
@@ -144,32 +152,19 @@ export function createDriveViewsStore(
         if (!file) return false
         const isCurrent = sameAccount(chat.getState)
         const favorite = !file.favorite
-        // A rename may have come in the meantime, so the mark alone changes on the record that is there by then.
-        const mark = (value: boolean) => {
-          const now = findDriveFile(world, id)
-          if (now) patchDriveFile(world, { ...now, favorite: value })
-        }
-        mark(favorite)
-        // Two quick presses must reach the server in their order.
-        const { client } = chat.getState()
-        const sent = (favorites.get(id) ?? Promise.resolve()).then(() => setFavorite(client, id, favorite))
-        const settled = sent.catch(() => null)
-        favorites.set(id, settled)
         try {
-          const answer = await sent
-          const isLast = favorites.get(id) === settled
-          if (!isCurrent() || !isLast) return true
-          mark(answer?.favorite ?? favorite)
-          if (!favorite && get().view === 'favorites') set(({ files }) => ({ files: withoutFile(files, id) }))
+          await favorites.make(id, () => favorite, async client => {
+            const answer = await setFavorite(client, id, favorite)
+            return () => answer?.favorite ?? favorite
+          })
+          if (isCurrent() && !favorite && get().view === 'favorites') {
+            set(({ files }) => ({ files: withoutFile(files, id) }))
+          }
           return true
         } catch (error) {
-          if (!isCurrent()) return false
-          if (favorites.get(id) === settled) mark(!favorite)
           const failed = favorite ? 'Kunne ikke legge til favoritt.' : 'Kunne ikke fjerne favoritten.'
-          drive.setState({ actionError: driveErrorText(error, failed) })
+          if (isCurrent()) drive.setState({ actionError: driveErrorText(error, failed) })
           return false
-        } finally {
-          if (favorites.get(id) === settled) favorites.delete(id)
         }
       },
 

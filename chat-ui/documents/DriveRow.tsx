@@ -3,6 +3,7 @@ import type { DriveFile, DriveFolder } from '../../chat-core/api/driveRecords.ts
 import { driveFileName, driveFileSubtitle, isDriveFileProcessing, isE2eeDriveItem } from '../../chat-core/drive/files.ts'
 import { Icon, type IconName } from '../icons/index.ts'
 import { classes, Pressable, Text, type PressableProps } from '../kit/index.ts'
+import { renderProbe } from '../renderProbe.ts'
 import styles from './documents.module.css'
 
 type DriveRowProps = Pick<PressableProps, 'onPress' | 'tabIndex' | 'aria-label'> & {
@@ -14,6 +15,7 @@ type DriveRowProps = Pick<PressableProps, 'onPress' | 'tabIndex' | 'aria-label'>
 }
 
 function DriveRow({ icon, title, subtitle, trailing, dimmed, ...rest }: DriveRowProps) {
+  renderProbe('DriveRow')
   return (
     <Pressable className={classes(styles.row, dimmed && styles.dimmed)} data-drive-row {...rest}>
       <span className={styles.rowIcon}><Icon name={icon} size={20} /></span>

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type RefObject } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { DriveFile, DriveVersion } from '../../chat-core/api/driveRecords.ts'
 import { downloadDriveFile } from '../../chat-core/drive/content.ts'
 import { driveFileName, isDriveFileProcessing } from '../../chat-core/drive/files.ts'
@@ -8,7 +8,7 @@ import { fileTypeLabel, formatFileSize } from '../../chat-core/text/fileTypes.ts
 import { DocumentPreview } from '../documents/DocumentPreview.tsx'
 import {
   BackHeader, EmptyText, ErrorLine, LabelValueRow, LiveText, PillButton, PrimaryPillButton, PromptDialog, SectionHeader,
-  StatusPill, Text, useFocusInside, useKeys,
+  StatusPill, Text, useFocusInside, useFocusKept, useKeys,
 } from '../kit/index.ts'
 import { pickFile } from '../pickFiles.ts'
 import { useDrive, useStores } from '../stores.tsx'
@@ -19,23 +19,22 @@ import styles from './document.module.css'
 export function DocumentScreen() {
   const { drive } = useStores()
   const file = useDrive(state => state.active)
+  const isLoading = useDrive(state => state.loadingFile)
   const screen = useRef<HTMLDivElement>(null)
   useFocusInside(screen)
+  useFocusKept(screen)
   const close = drive.getState().closeFile
   useKeys({ Escape: close })
   return (
     <div ref={screen} className={styles.screen} tabIndex={-1}>
-      {file ? <OpenDocument file={file} screen={screen} /> : <NoDocument screen={screen} />}
+      {file ? <OpenDocument file={file} /> : <NoDocument isLoading={isLoading} />}
     </div>
   )
 }
 
-type PartProps = { file: DriveFile; screen: RefObject<HTMLElement | null> }
-
-function NoDocument({ screen }: Pick<PartProps, 'screen'>) {
+function NoDocument({ isLoading }: { isLoading: boolean }) {
   const { drive } = useStores()
   const fileId = useDrive(state => state.activeId)
-  const isLoading = useDrive(state => state.loadingFile)
   const error = useDrive(state => state.fileError)
   return (
     <>
@@ -46,10 +45,7 @@ function NoDocument({ screen }: Pick<PartProps, 'screen'>) {
           <PillButton
             icon="refresh"
             label="Prøv igjen"
-            onPress={() => {
-              screen.current?.focus()
-              if (fileId) void drive.getState().openFile(fileId)
-            }}
+            onPress={() => fileId && void drive.getState().openFile(fileId)}
           />
         </div>
       )}
@@ -57,7 +53,7 @@ function NoDocument({ screen }: Pick<PartProps, 'screen'>) {
   )
 }
 
-function OpenDocument({ file, screen }: PartProps) {
+function OpenDocument({ file }: { file: DriveFile }) {
   const { drive } = useStores()
   const versions = useDrive(state => state.versions)
   const [isRenaming, setRenaming] = useState(false)
@@ -89,7 +85,7 @@ function OpenDocument({ file, screen }: PartProps) {
       <div className={styles.body}>
         <div className={styles.preview}>
           <div className={styles.picture}><DocumentPreview file={file} version={version} /></div>
-          {version && (
+          {version && !isTrashed && (
             <div className={styles.older}>
               <Text size="secondary" lines={1}>Du ser v{version.version_no} · {version.filename}</Text>
               <PillButton icon="refresh" label="Vis gjeldende" onPress={() => setChosen(null)} />
@@ -97,14 +93,14 @@ function OpenDocument({ file, screen }: PartProps) {
           )}
         </div>
         <div className={styles.panel}>
-          <Actions file={file} version={version} screen={screen} onRename={() => setRenaming(true)} />
+          <Actions file={file} version={version} onRename={() => setRenaming(true)} />
           <About file={file} />
           <Versions
             file={file}
             shown={version?.version_id ?? current}
             onChoose={versionId => setChosen({ beside: current, versionId })}
           />
-          {hasPermission(file, 'delete') && !isTrashed && <Trash screen={screen} />}
+          {hasPermission(file, 'delete') && !isTrashed && <Trash />}
         </div>
       </div>
       {isRenaming && <RenameDialog title={file.title ?? ''} onClose={() => setRenaming(false)} />}
@@ -112,7 +108,7 @@ function OpenDocument({ file, screen }: PartProps) {
   )
 }
 
-function Actions({ file, version, screen, onRename }: PartProps & { version?: DriveVersion; onRename: () => void }) {
+function Actions({ file, version, onRename }: { file: DriveFile; version?: DriveVersion; onRename: () => void }) {
   const { drive } = useStores()
   const busy = useDrive(state => state.busy)
   const isUploading = useDrive(state => state.upload !== null)
@@ -123,9 +119,6 @@ function Actions({ file, version, screen, onRename }: PartProps & { version?: Dr
   async function addVersion() {
     const picked = await pickFile('')
     if (picked) await drive.getState().addVersion(picked)
-  }
-  async function restore() {
-    if (await drive.getState().setTrashedState(false)) screen.current?.focus()
   }
 
   return (
@@ -139,7 +132,7 @@ function Actions({ file, version, screen, onRename }: PartProps & { version?: Dr
           />
         )}
         {isTrashed && hasPermission(file, 'delete') && (
-          <PrimaryPillButton label="Gjenopprett" busy={busy} onPress={() => void restore()} />
+          <PrimaryPillButton label="Gjenopprett" busy={busy} onPress={() => void drive.getState().setTrashedState(false)} />
         )}
         {!isTrashed && hasPermission(file, 'write') && (
           <>
@@ -241,15 +234,18 @@ function Versions({ file, shown, onChoose }: {
   )
 }
 
-function Trash({ screen }: Pick<PartProps, 'screen'>) {
+function Trash() {
   const { drive } = useStores()
   const busy = useDrive(state => state.busy)
-  const trash = async () => {
-    if (await drive.getState().setTrashedState(true)) screen.current?.focus()
-  }
   return (
     <div className={styles.trash}>
-      <PillButton icon="delete" tone="danger" label="Legg i papirkurv" disabled={busy} onPress={() => void trash()} />
+      <PillButton
+        icon="delete"
+        tone="danger"
+        label="Legg i papirkurv"
+        disabled={busy}
+        onPress={() => void drive.getState().setTrashedState(true)}
+      />
       <Text as="p" size="meta" tone="muted">
         Dokumentet blir liggende i papirkurven, og du kan hente det tilbake herfra.
       </Text>

@@ -114,8 +114,21 @@ function useMore(scroller: RefObject<HTMLElement | null>): () => void {
     const { scrollHeight, scrollTop, clientHeight } = scroller.current
     if (scrollHeight - scrollTop - clientHeight < nearEnd * clientHeight) void loadMore()
   }, [drive, scroller])
-  const isWaiting = useDrive(state => state.loading || state.loadingMore)
-  useEffect(ask, [ask, isWaiting])
+  useEffect(() => {
+    let frame = 0
+    const stop = drive.subscribe(({ loading, loadingMore }, before) => {
+      const hasCome = !loading && !loadingMore && (before.loading || before.loadingMore)
+      if (!hasCome) return
+      // Once the new rows stand in the page.
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(ask)
+    })
+    ask()
+    return () => {
+      stop()
+      cancelAnimationFrame(frame)
+    }
+  }, [drive, ask])
   return ask
 }
 

@@ -17,7 +17,7 @@ import { PendingUploadBubble } from './bubble/PendingUploadBubble.tsx'
 import { createListView, DayLabel, ToEndButton } from './listView.tsx'
 import styles from './MessageList.module.css'
 import { createRowModel, messageKey, type MessageListRow } from './messageRows.ts'
-import { renderProbe } from './renderProbe.ts'
+import { renderProbe } from '../renderProbe.ts'
 
 /** The messages of one conversation. Give it another key for another conversation. */
 export const MessageList = memo(function MessageList({ conversation }: { conversation: ConversationRef }) {
