@@ -105,6 +105,8 @@ export interface PlatformSession extends Emitter<SessionEvents> {
    */
   fetch(url: string, init?: RequestInit & { duplex?: 'half' }): Promise<Response>
   clearStorageData(): Promise<void>
+  /** Forgets pictures and other answers that pages loaded by themselves. */
+  clearCache(): Promise<void>
   setPermissionRequestHandler(
     handler: ((contents: WebContents, permission: string, answer: (allowed: boolean) => void) => void) | null,
   ): void

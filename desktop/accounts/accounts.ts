@@ -38,6 +38,7 @@ export function createAccounts(options: {
       seed,
       followers,
       cancelSignIn: browserSignIn.cancel,
+      clearCache: () => platform.session.defaultSession.clearCache(),
       log,
     }),
     keys: createSecureKeys({ folder, files, log }),

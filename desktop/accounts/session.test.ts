@@ -101,15 +101,18 @@ test('an account that lapsed fails only the save that turns to it', async () => 
   expect((await start().session.load())?.accounts.map(account => account.me)).toEqual([ola.me, kari.me])
 })
 
-test('removing an account forgets its cookies, but not a sign-in that waits on its environment', async () => {
+test('removing an account forgets its cookies and pictures, but not a sign-in that waits on its environment', async () => {
   const app = start()
+  const clearCache = vi.spyOn(network.sessions.defaultSession, 'clearCache')
   await app.signIn(kari)
   await app.signIn(kariOnDev)
   await app.session.save({ accounts: [kari, kariOnDev], active: 1 })
   expect(app.state.upstream).toBe(dev)
+  expect(clearCache).not.toHaveBeenCalled()
   await app.signIn(ola)
   await app.session.save(kariOnDev)
   expect(await app.holder(kari)).toBeUndefined()
+  expect(clearCache).toHaveBeenCalledOnce()
   expect(await app.jars.signIn(stage).cookies.get({})).toHaveLength(1)
   await app.session.save(ola)
   expect(await app.jars.signIn(dev).cookies.get({})).toHaveLength(0)

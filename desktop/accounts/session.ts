@@ -30,9 +30,11 @@ export function createSessionKeeper(options: {
   seed: SeedAccount
   followers: Followers
   cancelSignIn: () => void
+  /** Forgets the pictures that pages have loaded. */
+  clearCache: () => Promise<void>
   log: Log
 }) {
-  const { files, jars, state, seed, followers, cancelSignIn, log } = options
+  const { files, jars, state, seed, followers, cancelSignIn, clearCache, log } = options
   const path = join(options.folder, 'session.bin')
   const run = createRunner()
   /** Ended by a sign-out, for every load and save that was asked for before it. */
@@ -103,6 +105,7 @@ export function createSessionKeeper(options: {
       () => followers.notifications.forget(account),
       // It may still hold this account's sign-in, unless a new one waits there for its account.
       () => state.freshSignIns.has(account.baseUrl) || jars.signIn(account.baseUrl).clearStorageData(),
+      clearCache,
     ])
   }
 
@@ -124,6 +127,7 @@ export function createSessionKeeper(options: {
       () => state.freshSignIns.clear(),
       ...Object.values(ENVIRONMENTS).map(baseUrl => () => jars.signIn(baseUrl).clearStorageData()),
       () => followers.linkedFolder.stop(),
+      clearCache,
     ])
     await followers.drive.sync().catch(error => log('warning', `drive: ${messageOf(error)}`))
     if (!complete) throw new Error('Noe av innloggingen ligger igjen på maskinen. Prøv å logge ut igjen.')

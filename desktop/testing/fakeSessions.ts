@@ -47,6 +47,7 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
         return answer
       },
       clearStorageData: async () => store.clear(),
+      clearCache: async () => {},
       setPermissionRequestHandler() {},
       setPermissionCheckHandler() {},
       availableSpellCheckerLanguages: [],

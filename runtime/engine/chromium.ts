@@ -67,7 +67,7 @@ function isExecutable(file: string): boolean {
  * their start scripts have to be in place before a page is loaded.
  */
 export async function startEngine({ executable, profile, title, flags }: EngineOptions): Promise<Engine> {
-  const common = [...ENGINE_FLAGS, `--user-data-dir=${profile}`]
+  const common = [...ENGINE_FLAGS, `--user-data-dir=${profile}`, `--disk-cache-dir=${profile}`]
   const markup = `<meta name="color-scheme" content="light dark"><title>${title}</title>`
   const blankAddress = (page: number) => `data:text/html,${encodeURIComponent(markup)}#${page}`
 

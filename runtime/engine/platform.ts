@@ -113,6 +113,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
         secureStorage: safeStorage,
         hosts: world.hosts,
         downloads: () => app.getPath('downloads'),
+        clearCache: () => currentWindow().webContents.clearCache(),
       }),
       net: createNet(world.hosts),
       systemBrowser: createSystemBrowser({

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, relative } from 'node:path'
 
 type Preferences = { [name: string]: Preferences | boolean }
 
@@ -15,9 +16,6 @@ const PAGES_ONLY: Preferences = {
   translate: { enabled: false },
 }
 
-/** What a profile holds that was used without these preferences. */
-const KEPT_BEFORE = ['Login Data', 'Login Data-journal', 'Web Data', 'Web Data-journal', 'Cache']
-
 /** Gets an engine's profile folder ready for its start, with `own` preferences beside ours. */
 export function prepareProfile(profile: string, own: Preferences = {}): void {
   forgetTabs(profile)
@@ -26,14 +24,27 @@ export function prepareProfile(profile: string, own: Preferences = {}): void {
   const wanted = merge(PAGES_ONLY, own)
   const known = readPreferences(file)
   if (holds(known, wanted)) return
-  for (const name of KEPT_BEFORE) rmSync(join(folder, name), { recursive: true, force: true })
+  // It was used without them.
+  if (existsSync(file)) forgetPerson(profile)
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, JSON.stringify(merge(known, wanted)))
 }
 
 /** The engine writes down what stands in the fields of its pages, to open them again after a crash. We never do that. */
 export function forgetTabs(profile: string): void {
-  rmSync(join(profile, 'Default', 'Sessions'), { recursive: true, force: true })
+  remove(join(profile, 'Default'), 'Sessions', 'Sessions_Encrypted')
+}
+
+function forgetPerson(profile: string): void {
+  remove(join(profile, 'Default'), 'Login Data', 'Login Data-journal', 'Web Data', 'Web Data-journal', 'Cache')
+  // Unless it is told otherwise, the engine keeps the cache of a profile among the person's configurations elsewhere.
+  const { XDG_CONFIG_HOME, XDG_CACHE_HOME } = process.env
+  const place = relative(XDG_CONFIG_HOME || join(homedir(), '.config'), profile)
+  if (place && !place.startsWith('..')) remove(XDG_CACHE_HOME || join(homedir(), '.cache'), place)
+}
+
+function remove(folder: string, ...names: string[]): void {
+  for (const name of names) rmSync(join(folder, name), { recursive: true, force: true })
 }
 
 function readPreferences(file: string): Preferences {

@@ -123,7 +123,8 @@ export async function startSchemeServer(
   }
 
   function toAnswerHeaders(response: Response): OutgoingHttpHeaders {
-    const result: OutgoingHttpHeaders = { ':status': response.status }
+    // What the app answers is the person's own, and the engine would write it to the disk.
+    const result: OutgoingHttpHeaders = { ':status': response.status, 'cache-control': 'no-store' }
     for (const [name, value] of response.headers) {
       if (CONNECTION_HEADERS.has(name)) continue
       if (name === 'location' || name === 'access-control-allow-origin') result[name] = addresses.toEngine(value)
@@ -152,5 +153,7 @@ export async function startSchemeServer(
 /** What the engine adds for its connection to this server; a request of an own scheme has none of it. */
 const ENGINE_HEADERS = new Set(['cookie', 'accept-encoding', 'priority', PASS_HEADER])
 
-/** HTTP/2 refuses the first ones; a page of an own scheme has no cookies. */
-const CONNECTION_HEADERS = new Set(['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'set-cookie'])
+/** HTTP/2 refuses the first ones; a page of an own scheme has no cookies, and no cache on the disk. */
+const CONNECTION_HEADERS = new Set([
+  'connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'set-cookie', 'cache-control',
+])

@@ -28,7 +28,14 @@ export function createSystemBrowser(world: {
     prepareProfile(profile, { protocol_handler: { excluded_schemes: { [scheme]: true } } })
     const program = spawn(
       executable,
-      [...flags, `--user-data-dir=${profile}`, '--remote-debugging-pipe', '--no-startup-window', '--keep-alive-for-test'],
+      [
+        ...flags,
+        `--user-data-dir=${profile}`,
+        `--disk-cache-dir=${profile}`,
+        '--remote-debugging-pipe',
+        '--no-startup-window',
+        '--keep-alive-for-test',
+      ],
       { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
     )
     const exited = new Promise<void>(resolve => {

@@ -155,6 +155,12 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     }
   }
 
+  /** Empties the cache that all pages share. */
+  async clearCache(): Promise<void> {
+    const { session } = await this.#page
+    await session.send('Network.clearBrowserCache')
+  }
+
   reload(): void {
     this.#attempt(({ session }) => session.send('Page.reload'))
   }

@@ -30,9 +30,12 @@ export type SessionsOptions = {
   hosts: HostMap
   /** The folder for downloads that nobody claims. */
   downloads?: () => string
+  /** Empties the cache of the engine, whose pages all belong to the default session. */
+  clearCache?: () => Promise<void>
 }
 
-export function createSessions({ dir, secureStorage, hosts, downloads = () => dir }: SessionsOptions): NetworkSessions {
+export function createSessions(options: SessionsOptions): NetworkSessions {
+  const { dir, secureStorage, hosts, downloads = () => dir, clearCache = async () => {} } = options
   const send = createTransport(hosts)
   const open = new Map<string, NetworkSession>()
 
@@ -45,7 +48,7 @@ export function createSessions({ dir, secureStorage, hosts, downloads = () => di
   }
 
   return {
-    defaultSession: session('', join(dir, 'cookies.bin')),
+    defaultSession: Object.assign(session('', join(dir, 'cookies.bin')), { clearCache }),
     fromPartition(partition) {
       const name = /^persist:(.+)/s.exec(partition)?.[1]
       return session(partition, name ? join(dir, 'Partitions', encodeURIComponent(name), 'cookies.bin') : null)
@@ -63,6 +66,7 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string)
     async clearStorageData() {
       cookies.clear()
     },
+    async clearCache() {},
     setPermissionRequestHandler(handler: PermissionRequestHandler) {
       permissions.request = handler
     },
