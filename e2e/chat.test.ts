@@ -1,26 +1,20 @@
 import { expect } from 'vitest'
-import type { Page } from 'playwright-core'
 import { fault, people, signIn, test } from './support/app.ts'
-
-const composer = (page: Page) => page.locator('textarea')
-const message = (page: Page, text: string) => page.getByRole('article').getByText(text)
-const openDirect = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) }).first().click()
+import { conversations, message, openConversation, row, write } from './support/page.ts'
 
 test('two people write to each other, and a restart keeps them signed in', async ({ openApp }) => {
   const [kari, ola] = people()
   const [first, second] = await Promise.all([openApp(), openApp()])
   await Promise.all([signIn(first.page, kari!), signIn(second.page, ola!)])
-  await Promise.all([openDirect(first.page, ola!.name), openDirect(second.page, kari!.name)])
+  await Promise.all([openConversation(first.page, ola!.name), openConversation(second.page, kari!.name)])
 
   const text = `Møtes vi ${Date.now()}? 🥐`
-  await composer(first.page).fill(text)
-  await composer(first.page).press('Enter')
+  await write(first.page, text)
   await message(second.page, text).waitFor({ timeout: 3000 })
 
-  await message(first.page, text).waitFor()
   await first.close()
   const again = await openApp({ profile: first.profile })
-  await openDirect(again.page, ola!.name)
+  await openConversation(again.page, ola!.name)
   await message(again.page, text).waitFor()
   expect(await message(again.page, text).count()).toBe(1)
 })
@@ -29,19 +23,17 @@ test('a message written just before quitting is sent once, at the next start', a
   const [kari, ola] = people()
   const app = await openApp()
   await signIn(app.page, kari!)
-  await openDirect(app.page, ola!.name)
+  await openConversation(app.page, ola!.name)
   const text = `Rett før jeg går ${Date.now()}`
   const mend = await fault({ path: '/messages', status: 503 })
-  await composer(app.page).fill(text)
-  await composer(app.page).press('Enter')
-  await message(app.page, text).waitFor()
+  await write(app.page, text)
   await app.close()
   await mend()
 
   const again = await openApp({ profile: app.profile })
-  await openDirect(again.page, ola!.name)
-  await message(again.page, text).waitFor()
-  await again.page.getByText('Sender…').waitFor({ state: 'detached' })
+  await openConversation(again.page, ola!.name)
+  // The list tells what the server has.
+  await row(again.page, ola!.name).getByText(`Du: ${text}`).waitFor()
   expect(await message(again.page, text).count()).toBe(1)
 })
 
@@ -58,5 +50,5 @@ test('a wrong password and a server that is down are told, and nothing typed is 
   await page.getByText('Kunne ikke koble til Zelto').waitFor()
   await mend()
   await page.getByRole('button', { name: 'Logg inn' }).click()
-  await page.getByRole('list', { name: 'Samtaler' }).waitFor()
+  await conversations(page).waitFor()
 })

@@ -3,25 +3,17 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { fault, people, signIn, test } from './support/app.ts'
+import { composer, message, openConversation, press, row } from './support/page.ts'
 
-const field = (page: Page) => page.locator('textarea')
-const text = (page: Page) => field(page).inputValue()
-const row = (page: Page, name: string) =>
-  page.getByRole('list', { name: 'Samtaler' }).getByRole('button', { name }).first()
-const message = (page: Page, body: string) => page.getByRole('article').filter({ hasText: body }).last()
-
-async function open(page: Page, name: string) {
-  await row(page, name).click()
-  await page.getByRole('heading', { name: `${name} — samtaledetaljer` }).waitFor()
-}
+const text = (page: Page) => composer(page).inputValue()
 
 test('keys and buttons write, send and take back, one thing at a time', async ({ openApp }) => {
   const { page } = await openApp()
   await signIn(page, people()[0]!)
-  await open(page, 'Produksjon')
+  await openConversation(page, 'Produksjon')
 
-  await field(page).pressSequentially('Hei @jona')
-  await page.getByRole('button', { name: 'Nevn Jonas Berg' }).click()
+  await composer(page).pressSequentially('Hei @jona')
+  await press(page, 'Nevn Jonas Berg')
   expect(await text(page)).toBe('Hei @jonas.berg@solbakken.example ')
   await page.keyboard.type('og alle')
   await page.keyboard.press('Shift+Enter')
@@ -39,7 +31,7 @@ test('keys and buttons write, send and take back, one thing at a time', async ({
 
   await page.getByRole('button', { name: 'Sett inn kodeblokk' }).click({ delay: 400 })
   expect((await text(page)).match(/```/g)).toHaveLength(2)
-  await field(page).fill('')
+  await composer(page).fill('')
 
   await message(page, 'Hei @Jonas Berg').click({ button: 'right' })
   await page.getByRole('button', { name: 'Svar', exact: true }).click()
@@ -53,10 +45,10 @@ test('keys and buttons write, send and take back, one thing at a time', async ({
   }
   expect(await text(page)).toBe('Svaret')
 
-  await field(page).fill('')
+  await composer(page).fill('')
   await page.keyboard.press('ArrowUp')
   await page.getByText('Redigerer melding').waitFor()
-  await field(page).fill('Endret tekst')
+  await composer(page).fill('Endret tekst')
   const mend = await fault({ path: '/messages', status: 503 })
   await page.keyboard.press('Enter')
   await page.getByText('Kunne ikke lagre. Prøv igjen.').waitFor()
@@ -70,40 +62,40 @@ test('a text that is being written stays with its conversation, also through a r
   const first = await openApp()
   const { page } = first
   await signIn(page, people()[0]!)
-  await open(page, 'Produksjon')
-  await field(page).pressSequentially('Halvferdig tanke ')
-  await open(page, 'Drift')
+  await openConversation(page, 'Produksjon')
+  await composer(page).pressSequentially('Halvferdig tanke ')
+  await openConversation(page, 'Drift')
   expect(await text(page)).toBe('')
   // Coming back to the window fetches the list anew.
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await row(page, 'Produksjon').getByText('Utkast: Halvferdig tanke').waitFor()
-  await open(page, 'Produksjon')
+  await openConversation(page, 'Produksjon')
   expect(await text(page)).toBe('Halvferdig tanke ')
 
   const mend = await fault({ path: '/draft', status: 503 })
   await page.keyboard.type('om melet')
-  await open(page, 'Lønnssamtaler')
-  await field(page).pressSequentially('Bare mellom oss')
+  await openConversation(page, 'Lønnssamtaler')
+  await composer(page).pressSequentially('Bare mellom oss')
   await row(page, 'Lønnssamtaler').getByText('Utkast: Bare mellom oss').waitFor()
   await first.close()
   await mend()
   const again = await openApp({ profile: first.profile })
-  await open(again.page, 'Lønnssamtaler')
+  await openConversation(again.page, 'Lønnssamtaler')
   await expect.poll(() => text(again.page)).toBe('Bare mellom oss')
-  await open(again.page, 'Produksjon')
+  await openConversation(again.page, 'Produksjon')
   expect(await text(again.page)).toBe('Halvferdig tanke om melet')
   await again.page.keyboard.press('Enter')
   await message(again.page, 'Halvferdig tanke om melet').waitFor()
-  await open(again.page, 'Drift')
+  await openConversation(again.page, 'Drift')
   expect(await row(again.page, 'Produksjon').innerText()).not.toContain('Utkast')
-  await open(again.page, 'Produksjon')
+  await openConversation(again.page, 'Produksjon')
   expect(await text(again.page)).toBe('')
 })
 
 test('files are dropped and pasted into the conversation, and nowhere else', async ({ openApp }) => {
   const { page, profile } = await openApp()
   await signIn(page, people()[0]!)
-  await open(page, 'Produksjon')
+  await openConversation(page, 'Produksjon')
   const file = join(profile, 'oppskrift.txt')
   writeFileSync(file, 'Mel, vann og salt')
   const devtools = await page.context().newCDPSession(page)
@@ -126,26 +118,26 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   })
   await expect.poll(() => waiting.count()).toBe(2)
   await page.getByPlaceholder('2 filer · skriv en bildetekst…').fill('Til i morgen')
-  await page.getByRole('button', { name: 'Send 2 filer' }).click()
+  await press(page, 'Send 2 filer')
   await message(page, 'Til i morgen').getByText('oppskrift.txt').waitFor()
 
   const address = page.url()
-  await open(page, 'Lønnssamtaler')
+  await openConversation(page, 'Lønnssamtaler')
   await drag('dragEnter', 'dragOver', 'drop')
-  await field(page).fill('Ingen filer her')
+  await composer(page).fill('Ingen filer her')
   expect([page.url(), await waiting.count(), await veil.count()]).toEqual([address, 0, 0])
 })
 
 test('typing draws neither the list nor a message again', async ({ openApp }) => {
   const { page } = await openApp()
   await signIn(page, people()[0]!)
-  await open(page, 'Drift')
+  await openConversation(page, 'Drift')
   await page.getByRole('article').first().waitFor()
   await page.waitForTimeout(500)
   await page.evaluate(() => {
     const drawn: string[] = []
     Object.assign(window, { drawn, __zeltoRenderProbe: (name: string) => drawn.push(name) })
   })
-  await field(page).pressSequentially('Femti tegn uten at noe annet enn feltet blir tegnet.')
+  await composer(page).pressSequentially('Femti tegn uten at noe annet enn feltet blir tegnet.')
   expect(await page.evaluate(() => (window as unknown as { drawn: string[] }).drawn)).toEqual([])
 })

@@ -3,11 +3,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { downloadsOf, launchAgain, people, signIn, systemBrowser, test, type Person } from './support/app.ts'
+import { composer, conversations, message, openConversation, press, write } from './support/page.ts'
 
 const STAGE = 'https://stage.zelto.localhost'
-const conversations = (page: Page) => page.getByRole('list', { name: 'Samtaler' })
-const composer = (page: Page) => page.locator('textarea')
-const message = (page: Page, text: string) => page.getByRole('article').getByText(text)
 const item = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true })
 
 /** Asks the workspace in the name of an account, as the page's own calls do. */
@@ -25,15 +23,15 @@ test('people sign in through the browser, keep apart, and links find the app in 
   const [ingrid, jonas] = people()
   const app = await openApp()
   const { page } = app
-  await page.getByRole('button', { name: 'Fortsett med Zelto' }).click()
+  await press(page, 'Fortsett med Zelto')
   const browser = await systemBrowser(app)
   await browser.getByLabel('E-post').fill(ingrid!.email)
   await browser.getByLabel('Passord').fill(ingrid!.password)
-  await browser.getByRole('button', { name: 'Logg inn' }).click()
+  await press(browser, 'Logg inn')
   await conversations(page).waitFor()
 
-  await page.getByRole('button', { name: /konto og innstillinger/ }).click()
-  await page.getByRole('button', { name: 'Legg til konto' }).click()
+  await press(page, /konto og innstillinger/)
+  await press(page, 'Legg til konto')
   await signIn(page, jonas!)
   await page.getByRole('button', { name: new RegExp(`^${jonas!.name}.*konto og innstillinger`) }).waitFor()
 
@@ -120,10 +118,9 @@ test('a new message is told once, and answered where it is told', async ({ openA
   // The first look at an account tells nothing.
   await one.page.waitForFunction(() => document.title.startsWith('('))
 
-  await conversations(two.page).getByRole('button', { name: new RegExp(`^${ingrid!.name}`) }).first().click()
+  await openConversation(two.page, ingrid!.name)
   const [question, answer] = [`Rekker du bussen ${Date.now()}?`, `Akkurat ${Date.now()}`]
-  await composer(two.page).fill(question)
-  await composer(two.page).press('Enter')
+  await write(two.page, question)
   const notification = one.page.getByRole('alert').filter({ hasText: question })
   await notification.getByPlaceholder('Skriv et svar').fill(answer)
   await notification.getByPlaceholder('Skriv et svar').press('Enter')

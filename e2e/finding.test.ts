@@ -1,17 +1,6 @@
 import { expect } from 'vitest'
-import type { Page } from 'playwright-core'
 import { people, signIn, test } from './support/app.ts'
-
-const search = (page: Page) => page.getByRole('textbox', { name: 'Søk i samtaler, meldinger og kollegaer' })
-const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
-const message = (page: Page, text: string) => page.getByRole('article').getByText(text)
-
-async function write(page: Page, text: string) {
-  const composer = page.getByPlaceholder('Skriv en melding…')
-  await composer.fill(text)
-  await composer.press('Enter')
-  await message(page, text).waitFor()
-}
+import { message, openConversation, press, row, search, write } from './support/page.ts'
 
 test('a search by keys finds a colleague, and a message from long ago', async ({ openApp }) => {
   const [ingrid] = people()
@@ -81,8 +70,7 @@ test('chosen messages are forwarded in their order, and an archived conversation
   const [ingrid] = people()
   const { page } = await openApp()
   await signIn(page, ingrid!)
-  const row = (name: string) => page.getByRole('list', { name: 'Samtaler' }).getByRole('button', { name: new RegExp(`^${name}`) })
-  await row('Tariq Hussain').first().click()
+  await openConversation(page, 'Tariq Hussain')
   const texts = ['Først', 'Så', 'Til slutt'].map(word => `${word} ${Date.now()}`)
   for (const text of texts) await write(page, text)
   await message(page, texts[2]!).click({ button: 'right' })
@@ -98,11 +86,11 @@ test('chosen messages are forwarded in their order, and an archived conversation
     arrived.length - 2, -1, arrived.length - 1,
   ])
 
-  await row('Marte Lien').click({ button: 'right' })
+  await row(page, 'Marte Lien').click({ button: 'right' })
   await press(page, 'Arkiver')
   await press(page, 'Arkiverte samtaler')
-  await row('Marte Lien').click({ button: 'right' })
+  await row(page, 'Marte Lien').click({ button: 'right' })
   await press(page, 'Hent frem fra arkivet')
-  await row('Tariq Hussain').first().waitFor()
-  await row('Marte Lien').waitFor()
+  await row(page, 'Tariq Hussain').waitFor()
+  await row(page, 'Marte Lien').waitFor()
 })

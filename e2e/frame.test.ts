@@ -3,10 +3,9 @@ import { createRequire } from 'node:module'
 import { expect } from 'vitest'
 import type { Page } from 'playwright-core'
 import { people, signIn, test } from './support/app.ts'
+import { composer, conversations, openConversation, press, write } from './support/page.ts'
 
 const account = (page: Page) => page.getByRole('button', { name: /konto og innstillinger/ })
-const composer = (page: Page) => page.locator('textarea')
-const conversations = (page: Page) => page.getByRole('list', { name: 'Samtaler' })
 
 test('two accounts in two environments live side by side, also after a restart', async ({ openApp }) => {
   const [ingrid, jonas] = people()
@@ -14,23 +13,22 @@ test('two accounts in two environments live side by side, also after a restart',
   const { page } = app
   await signIn(page, ingrid!)
   await account(page).click()
-  await page.getByRole('button', { name: 'Legg til konto' }).click()
+  await press(page, 'Legg til konto')
   await page.keyboard.press('Escape')
   await conversations(page).waitFor()
 
   await account(page).click()
-  await page.getByRole('button', { name: 'Legg til konto' }).click()
-  await page.getByRole('button', { name: 'Produksjon' }).click()
+  await press(page, 'Legg til konto')
+  await press(page, 'Produksjon')
   await signIn(page, jonas!)
   await conversations(page).waitFor()
 
   await account(page).click()
   await page.getByRole('button', { name: `${ingrid!.name}, Stage` }).click()
-  await conversations(page).getByRole('button', { name: new RegExp(`^${jonas!.name}`) }).first().click()
+  await openConversation(page, jonas!.name)
   const sending = page.waitForRequest(request => request.method() === 'POST' && request.url().includes('/messages'))
   const text = `Fra riktig konto ${Date.now()}`
-  await composer(page).fill(text)
-  await composer(page).press('Enter')
+  await write(page, text)
   const request = await sending
   expect(request.url()).toContain('/env/stage/')
   expect(request.headers()['x-zelto-account']).toBe(`https://stage.zelto.localhost|${ingrid!.email}`)
@@ -57,7 +55,7 @@ test('the frame fits the window, and works without a mouse', async ({ openApp })
 
   const drawer = page.getByRole('dialog', { name: 'Meny' })
   const menu = page.getByRole('menu', { name: 'Konto og innstillinger' })
-  await page.getByRole('button', { name: 'Meny' }).click()
+  await press(page, 'Meny')
   await drawer.getByRole('button', { name: /konto og innstillinger/ }).press('Enter')
   await menu.waitFor()
   await page.keyboard.press('Escape')
@@ -106,11 +104,11 @@ test('people who can\'t see the page can use it, light and dark', async ({ openA
   await check('conversation')
   await page.getByRole('article').first().click({ button: 'right' })
   await check('menu')
-  await page.getByRole('button', { name: 'Velg' }).click()
+  await press(page, 'Velg')
   await page.getByRole('checkbox', { checked: true }).waitFor()
   await check('choosing messages')
-  await page.getByRole('button', { name: 'Avbryt valget' }).click()
-  await page.getByRole('button', { name: 'Meny' }).click()
+  await press(page, 'Avbryt valget')
+  await press(page, 'Meny')
   await check('drawer')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Control+/')

@@ -2,8 +2,8 @@ import { expect } from 'vitest'
 import type { Page } from 'playwright-core'
 import { buildGroupInviteLink } from '../chat-core/invitations/groupInvite.ts'
 import { fault, launchAgain, people, signIn, test } from './support/app.ts'
+import { message, press, write } from './support/page.ts'
 
-const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const summary = (page: Page) => page.getByText('Venter på deg:').first()
 
 test('back after a day, somebody sees what they missed', async ({ openApp }) => {
@@ -51,9 +51,7 @@ test('a firm comes by its number, and links find whoever signs in later', async 
   await field.fill('100 100 104')
   await press(page, 'Opprett Lyngmo Regnskap')
   await page.getByRole('button', { name: 'Generelt — samtaledetaljer' }).waitFor()
-  await page.locator('textarea').fill('Første dag!')
-  await page.locator('textarea').press('Enter')
-  await page.getByRole('article').getByText('Første dag!').waitFor()
+  await write(page, 'Første dag!')
 
   const id = await page.evaluate(async account => {
     const headers = { 'x-zelto-account': account }
@@ -72,5 +70,5 @@ test('a firm comes by its number, and links find whoever signs in later', async 
   await other.keyboard.press('Escape')
   await received.waitFor({ state: 'detached' })
   await signIn(other, ingrid!)
-  await other.getByRole('article').getByText('Første dag!').waitFor()
+  await message(other, 'Første dag!').waitFor()
 })

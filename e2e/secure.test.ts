@@ -1,34 +1,27 @@
 import { readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
+import { message, openConversation, write } from './support/page.ts'
 
-const openSecure = (page: Page) => page.getByRole('button', { name: /^Lønnssamtaler/ }).first().click()
-
-const said = (page: Page, text: string) => page.getByRole('article').getByText(text)
-
-async function write(page: Page, text: string) {
-  await page.locator('textarea').fill(text)
-  await page.locator('textarea').press('Enter')
-}
+const TITLE = 'Lønnssamtaler'
 
 test('a secure conversation survives a crash on both sides, and leaves no word behind', async ({ openApp, workspace }) => {
   const [ingrid, jonas] = people()
   const [first, second] = await Promise.all([openApp(), openApp()])
   await Promise.all([signIn(first.page, ingrid!), signIn(second.page, jonas!)])
-  await Promise.all([openSecure(first.page), openSecure(second.page)])
+  await Promise.all([openConversation(first.page, TITLE), openConversation(second.page, TITLE)])
   await write(first.page, 'Kråkebolle én')
-  await said(second.page, 'Kråkebolle én').waitFor()
+  await message(second.page, 'Kråkebolle én').waitFor()
   await write(second.page, 'Kråkebolle to')
-  await said(first.page, 'Kråkebolle to').waitFor()
+  await message(first.page, 'Kråkebolle to').waitFor()
 
   await Promise.all([first.close('SIGKILL'), second.close('SIGKILL')])
   const [again, other] = await Promise.all([openApp({ profile: first.profile }), openApp({ profile: second.profile })])
-  await Promise.all([openSecure(again.page), openSecure(other.page)])
+  await Promise.all([openConversation(again.page, TITLE), openConversation(other.page, TITLE)])
   await write(again.page, 'Kråkebolle tre')
   for (const { page } of [again, other]) {
-    for (const number of ['én', 'to', 'tre']) await said(page, `Kråkebolle ${number}`).waitFor()
+    for (const number of ['én', 'to', 'tre']) await message(page, `Kråkebolle ${number}`).waitFor()
   }
 
   await Promise.all([again.close(), other.close()])

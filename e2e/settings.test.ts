@@ -1,13 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
+import { conversations, message, press, search, write } from './support/page.ts'
 
-/** Each test starts the app three times. */
-const LIMIT_MS = 120_000
-
-const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const radio = (page: Page, name: string) => page.getByRole('radio', { name })
-const search = (page: Page) => page.getByRole('textbox', { name: 'Søk i samtaler, meldinger og kollegaer' })
 const toggle = (page: Page, name: string) => page.getByRole('switch', { name })
 
 async function openSecure(page: Page) {
@@ -18,7 +14,7 @@ async function openSecure(page: Page) {
 async function openSettings(page: Page, section: string) {
   const settings = page.getByRole('dialog', { name: 'Innstillinger' })
   if (!(await settings.isVisible())) {
-    await page.getByRole('list', { name: 'Samtaler' }).waitFor()
+    await conversations(page).waitFor()
     await page.keyboard.press('Control+,')
   }
   await settings.getByRole('button', { name: section, exact: true }).click()
@@ -65,7 +61,7 @@ test('settings are found again after a restart, and those of the person on anoth
   await openSettings(other.page, 'Profil')
   await press(other.page, 'Min profil')
   await other.page.getByRole('link', { name: 'Nettside: solbakken.example/silje' }).waitFor()
-}, LIMIT_MS)
+})
 
 test('two people see the same safety number, and a new device takes over keys and texts', async ({ openApp }) => {
   const [silje, hanne] = [people()[4]!, people()[6]!]
@@ -91,9 +87,7 @@ test('two people see the same safety number, and a new device takes over keys an
 
   const text = `Bare på denne enheten ${Date.now()}`
   await openSecure(hers.page)
-  await hers.page.locator('textarea').fill(text)
-  await hers.page.locator('textarea').press('Enter')
-  await hers.page.getByRole('article').getByText(text).waitFor()
+  await write(hers.page, text)
   await openSettings(hers.page, 'Sikkerhet og enheter')
   await press(hers.page, 'Lag sikkerhetskopi')
   await hers.page.getByLabel('Passordfrase', { exact: true }).fill('måne over fjorden')
@@ -128,5 +122,5 @@ test('two people see the same safety number, and a new device takes over keys an
 
   await page.keyboard.press('Escape')
   await openSecure(page)
-  await page.getByRole('article').getByText(text).waitFor()
-}, LIMIT_MS)
+  await message(page, text).waitFor()
+})

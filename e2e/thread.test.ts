@@ -1,20 +1,9 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fault, people, signIn, test } from './support/app.ts'
+import { composer, message, openConversation, press, write } from './support/page.ts'
 
 const list = (page: Page) => page.getByRole('region', { name: 'Meldinger' })
-const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text })
-const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).last().click()
-
-async function open(page: Page, title: string) {
-  await page.getByRole('list', { name: 'Samtaler' }).getByText(title, { exact: true }).first().click()
-  await page.getByRole('button', { name: `${title} — samtaledetaljer` }).waitFor()
-}
-
-async function write(page: Page, text: string) {
-  await page.locator('textarea').fill(text)
-  await page.locator('textarea').press('Enter')
-}
 
 /** Where the first whole message of the view stands, once the wheel has come to rest. */
 const reading = (page: Page) =>
@@ -41,7 +30,7 @@ test('years of messages can be read back without a jump, and one press leads to 
   const [ingrid] = people()
   const { page } = await openApp()
   await signIn(page, ingrid!)
-  await open(page, 'Drift')
+  await openConversation(page, 'Drift')
   const newest = await message(page, '').last().innerText()
 
   await list(page).hover()
@@ -66,15 +55,15 @@ test('a thread opens at the first unread message, and its messages can be answer
   const [ingrid, jonas] = people()
   const [{ page }, { page: his }] = await Promise.all([openApp(), openApp()])
   await Promise.all([signIn(page, ingrid!), signIn(his, jonas!)])
-  await open(page, 'Produksjon')
-  await open(page, 'Fredagskake')
-  await open(his, 'Produksjon')
+  await openConversation(page, 'Produksjon')
+  await openConversation(page, 'Fredagskake')
+  await openConversation(his, 'Produksjon')
   const now = Date.now()
   for (let count = 0; count < 9; count += 1) await write(his, `Nr. ${count} ${now}`)
   await write(his, `Se **her**, @${ingrid!.email}: <b>ikke fet</b> 2*3*4 ${now}`)
   await expect.poll(() => message(his, String(now)).count()).toBeGreaterThan(8)
 
-  await open(page, 'Produksjon')
+  await openConversation(page, 'Produksjon')
   await expect.poll(async () => {
     const [line, view] = await Promise.all([page.getByText('Uleste meldinger', { exact: true }).boundingBox(), list(page).boundingBox()])
     return line && view ? (line.y - view.y) / view.height : -1
@@ -93,9 +82,9 @@ test('a thread opens at the first unread message, and its messages can be answer
   expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
 
   await last.hover()
-  await press(page, 'Reager med tommel opp')
+  await press(last, 'Reager med tommel opp')
   await message(his, `2*3*4 ${now}`).getByRole('button', { name: '👍 1' }).waitFor()
-  await press(page, 'Svar på meldingen')
+  await press(last, 'Svar på meldingen')
   await write(page, `Svar ${now}`)
   const answer = message(his, `Svar ${now}`)
   await answer.getByRole('button', { name: 'Gå til meldingen det svares på' }).waitFor()
@@ -122,10 +111,10 @@ test('pictures, recordings and places are sent, opened and played under the app\
   const [ingrid] = people()
   const { page } = await openApp()
   await signIn(page, ingrid!)
-  await open(page, 'Fakturaer')
+  await openConversation(page, 'Fakturaer')
   const name = `fil-${Date.now()}`
   // Dropped, as from a folder.
-  await page.locator('textarea').evaluate(async (field, [file, sound]) => {
+  await composer(page).evaluate(async (field, [file, sound]) => {
     const picture = new OffscreenCanvas(300, 500)
     picture.getContext('2d')!.fillRect(0, 0, 300, 500)
     const data = new DataTransfer()

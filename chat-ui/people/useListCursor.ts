@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 
 /**
  * Lets somebody who types in a search field choose among the rows under it: arrows move a cursor, and Enter takes its
@@ -30,7 +30,8 @@ export function useListCursor<Row>(
     event.preventDefault()
   }
   const latest = useRef(press)
-  useEffect(() => {
+  // Whoever sees a row can choose it, also on a machine that is busy.
+  useLayoutEffect(() => {
     latest.current = press
   })
   useEffect(() => {

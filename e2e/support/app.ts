@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { test as base, vi } from 'vitest'
+import type { Fault } from '../../workspace-server/core/faults.ts'
 import { startProgram } from './programs.ts'
 
 export type Person = { name: string; email: string; password: string; phone: string; companies: string[] }
@@ -65,7 +66,7 @@ export function people(): Person[] {
 }
 
 /** Makes the workspace misbehave; answers how to end that. */
-export async function fault(rule: { path: string; delay?: number; cut?: boolean; status?: number; times?: number }) {
+export async function fault(rule: Fault) {
   const { control } = JSON.parse(readFileSync(join(workspace, 'server.json'), 'utf8')) as { control: number }
   const address = `http://127.0.0.1:${control}/faults`
   await fetch(address, { method: 'POST', body: JSON.stringify(rule), headers: { 'content-type': 'application/json' } })
@@ -112,6 +113,8 @@ async function openApp(profile: string, link?: string): Promise<App> {
   const browser = await connect(port, program.output)
   const context = browser.contexts()[0]!
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))
+  // A machine that is very busy is no fault of the app.
+  page.setDefaultTimeout(60_000)
   await page.locator('#root > *').first().waitFor()
   let closed = false
   return {

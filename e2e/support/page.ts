@@ -1,0 +1,33 @@
+/** What people see and do in every section, by the names that the screen gives. */
+import type { Locator, Page } from 'playwright-core'
+
+export const conversations = (page: Page) => page.getByRole('list', { name: 'Samtaler' })
+
+/** A conversation in the list. Its name goes on with the company and what else the row shows. */
+export const row = (page: Page, title: string) =>
+  conversations(page).getByRole('button', { name: new RegExp(`^${title}`) }).first()
+
+/** Dialogs have fields for longer texts too. */
+export const composer = (page: Page) => page.locator('textarea:not([role=dialog] textarea)')
+
+export const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text })
+
+export const search = (page: Page) =>
+  page.getByRole('textbox', { name: 'Søk i samtaler, meldinger og kollegaer' })
+
+/** Presses the first button of that name, on the page or in a part of it. */
+export const press = (place: Page | Locator, name: string | RegExp) =>
+  place.getByRole('button', { name }).first().click()
+
+/** Opens a conversation from the list, and waits until it is there. */
+export async function openConversation(page: Page, title: string): Promise<void> {
+  await row(page, title).click()
+  await page.getByRole('button', { name: `${title} — samtaledetaljer` }).waitFor()
+}
+
+/** Writes in the open conversation. */
+export async function write(page: Page, text: string): Promise<void> {
+  await composer(page).fill(text)
+  await composer(page).press('Enter')
+  await message(page, text).last().waitFor()
+}
