@@ -3,8 +3,9 @@
  * offers none, nothing is written: there is never a plain copy. Two writes of one file must not overlap; whoever owns
  * the file keeps them in order.
  */
-import { open, readFile, rename, rm } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import type { SecureStorage } from '../platform.ts'
+import { replaceFile } from '../replaceFile.ts'
 
 export type ProtectedFiles = ReturnType<typeof createProtectedFiles>
 
@@ -29,26 +30,6 @@ export async function readOrNull(path: string): Promise<Buffer | null> {
     return await readFile(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
-    throw error
-  }
-}
-
-/** The target is always either the old file or the new one, whole, even after a power cut. */
-async function replaceFile(path: string, bytes: Buffer): Promise<void> {
-  const temporary = `${path}.tmp`
-  // A leftover would keep its own permissions.
-  await rm(temporary, { force: true })
-  try {
-    const file = await open(temporary, 'wx', 0o600)
-    try {
-      await file.writeFile(bytes)
-      await file.sync()
-    } finally {
-      await file.close()
-    }
-    await rename(temporary, path)
-  } catch (error) {
-    await rm(temporary, { force: true })
     throw error
   }
 }

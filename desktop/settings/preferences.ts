@@ -1,8 +1,9 @@
 /** What this machine's app remembers for everybody who uses it, in `preferences.json`. */
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import type { Appearance } from '../../common/records.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
+import { replaceFileSync } from '../replaceFile.ts'
 import { APPEARANCES } from './appearance.ts'
 
 export type Preferences = {
@@ -61,8 +62,7 @@ export function readPreferences(file: string): Preferences {
 }
 
 export function writePreferences(file: string, preferences: Preferences): void {
-  writeFileSync(`${file}.tmp`, JSON.stringify(preferences, null, 2))
-  renameSync(`${file}.tmp`, file)
+  replaceFileSync(file, JSON.stringify(preferences, null, 2))
 }
 
 export function copiesScreenshots(preferences: Preferences | null): boolean {

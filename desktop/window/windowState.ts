@@ -1,6 +1,7 @@
 /** Remembers where a window was, and opens it there again while that display is still attached. */
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import type { PlatformWindow, Rectangle } from '../platform.ts'
+import { replaceFileSync } from '../replaceFile.ts'
 
 export type SavedWindowState = { bounds: Rectangle; maximized: boolean }
 export type WindowPlacement = { x?: number; y?: number; width: number; height: number; maximized: boolean }
@@ -20,8 +21,7 @@ export function readWindowState(file: string): unknown {
 }
 
 export function writeWindowState(file: string, state: SavedWindowState): void {
-  writeFileSync(`${file}.tmp`, JSON.stringify(state))
-  renameSync(`${file}.tmp`, file)
+  replaceFileSync(file, JSON.stringify(state))
 }
 
 /** `displays` lists the attached displays' work areas, the primary first. */

@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { Cookie as StoredCookie, CookieJar as ToughJar } from 'tough-cookie'
 import type { Cookie, CookieDetails, CookieJar, CookieSameSite, SecureStorage } from '../../desktop/platform.ts'
+import { replaceFileSync } from '../../desktop/replaceFile.ts'
 import { isRealStorage } from '../machine/secureStorage.ts'
 
 /** A session's cookies: the desktop process' view of them, and the network's. */
@@ -43,7 +44,8 @@ export function createCookieJar(file: string | null, secureStorage: SecureStorag
     if (!onDisk) return
     const whole = jar.serializeSync()
     const cookies = whole?.cookies.filter(cookie => cookie.expires !== undefined && cookie.expires !== 'Infinity')
-    writePrivately(onDisk, secureStorage.encryptString(JSON.stringify({ ...whole, cookies })))
+    mkdirSync(dirname(onDisk), { recursive: true })
+    replaceFileSync(onDisk, secureStorage.encryptString(JSON.stringify({ ...whole, cookies })))
   }
 
   return {
@@ -97,13 +99,6 @@ function readJar(file: string, secureStorage: SecureStorage): ToughJar | null {
     console.error(`Saved cookies are unreadable, so those accounts must sign in again: ${String(error)}`)
     return null
   }
-}
-
-/** Whole or not at all, for the owner alone. */
-function writePrivately(file: string, bytes: Buffer) {
-  mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(`${file}.tmp`, bytes, { mode: 0o600 })
-  renameSync(`${file}.tmp`, file)
 }
 
 function allCookies(jar: ToughJar): StoredCookie[] {
