@@ -65,26 +65,6 @@ test('files go two at a time, with the text under the first', async () => {
   expect(state.sendStaged(ref, 'Ingen filer')).toBe(0)
 })
 
-test('a text that answers a message goes out as that answer, the files beside it', async () => {
-  const chat = await office.signIn(INGRID)
-  const ref = await openDirect(chat)
-  const { state, items } = setUp(chat)
-  const question = chat.getState().thread!.messages.at(-1)!
-  chat.getState().setReplyTo(question)
-  state.stageFiles([file('svar.pdf')], { conversationId: ref })
-  state.sendStaged(ref, 'Se her')
-  await eventually(() => expect(items()).toEqual([]))
-  const sent = chat.getState().thread!.messages.filter(message => message.message_seq > question.message_seq)
-  expect(sent.map(({ body, reply_to_seq }) => [body, reply_to_seq ?? null]).sort())
-    .toEqual([['', null], ['Se her', question.message_seq]])
-
-  chat.getState().setReplyTo(question)
-  state.stageFiles([file('uten-tekst.pdf')], { conversationId: ref })
-  state.sendStaged(ref, '')
-  expect(chat.getState().replyTo).toBeNull()
-  await eventually(() => expect(items()).toEqual([]))
-})
-
 test('the text stays when the file that it went with is taken back', async () => {
   const chat = await office.signIn(INGRID)
   const ref = await openDirect(chat)

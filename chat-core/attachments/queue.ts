@@ -2,7 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { listMessages, postAttachment } from '../api/teamChat.ts'
-import type { ConversationRef, Message, PickedFile, SentTranslation, Wire } from '../api/types.ts'
+import type { ConversationRef, Message, PickedFile, Wire } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { findRow } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -57,12 +57,8 @@ export type AttachmentState = {
   stageFiles(files: readonly PickedFile[], options: { conversationId: ConversationRef }): string[]
   /** Like `stageFiles`, for callers that send at once or know more about the file, such as a voice message. */
   stageAttachments(files: readonly PickedFile[], options: StageOptions): string[]
-  /**
-   * Sends what waits in the conversation's tray, with the text under the first file, and answers how many files that
-   * were. At 0 the text is still the caller's to send. Files can't answer a message: while the person answers one, the
-   * text goes out as that answer, and the files without a text.
-   */
-  sendStaged(ref: ConversationRef, caption?: string, translation?: SentTranslation): number
+  /** Sends what waits in the conversation's tray, with the caption under the first file. Answers how many files. */
+  sendStaged(ref: ConversationRef, caption?: string): number
   /** Ends an upload; any other item goes at once. */
   cancelAttachment(id: string): void
   /** Takes an item away, whatever its state. */
@@ -289,21 +285,14 @@ export function createAttachmentQueue(
       stageAttachments,
       stageFiles: (files, { conversationId }) => stageAttachments(files, { conversationId }),
 
-      sendStaged(ref, caption = '', translation) {
+      sendStaged(ref, caption = '') {
         const staged = stagedAttachments(get().items, ref)
         if (staged.length === 0) return 0
-        let text = caption.trim()
-        const { activeId, replyTo, send, setReplyTo } = chat.getState()
-        if (replyTo && activeId === ref) {
-          if (text) void send(text, translation)
-          else setReplyTo(null)
-          text = ''
-        }
         const sentAt = nowText()
         set(({ items }) => ({
           items: items.map(item => {
             if (!staged.includes(item)) return item
-            return { ...item, status: 'queued', sentAt, caption: (item === staged[0] && text) || undefined }
+            return { ...item, status: 'queued', sentAt, caption: (item === staged[0] && caption.trim()) || undefined }
           }),
         }))
         startUploads()

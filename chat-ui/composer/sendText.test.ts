@@ -22,7 +22,7 @@ async function openDirect() {
   const companions = createCompanions(chat, { cache: createChatCache(null), secure: noSecureEngine, messageActions, notices })
   const stores = { ...companions, chat, composer, messageActions, notices }
   const newest = () => chat.getState().thread!.messages.at(-1)!
-  return { chat, composer, newest, notices, ref, send: (text: string) => sendText(stores, ref, text), wire }
+  return { ...stores, newest, ref, send: (text: string) => sendText(stores, ref, text), wire }
 }
 
 test('an edit that fails comes back with what was typed, and waits for a field that is in use', async () => {
@@ -56,4 +56,34 @@ test('an edit that fails comes back with what was typed, and waits for a field t
   composer.getState().setEditing(null)
   composer.getState().setEditing(edited)
   expect(edit()).toBe('Vi ses klokka åtte')
+})
+
+test('a text goes under the first file, or out as the answer that it is, with the files beside it', async () => {
+  const { attachments, chat, newest, ref, send } = await openDirect()
+  const stage = (name: string) =>
+    attachments.getState().stageFiles([{ blob: new Blob(['mel']), name, type: '', size: 3 }], { conversationId: ref })
+  const question = newest()
+  const sent = () => chat.getState().thread!.messages
+    .filter(message => message.message_seq > question.message_seq)
+    .map(({ attachments: [file] = [], body, reply_to_seq: answered }) => [file?.name, body, answered ?? undefined])
+  const arrived = (count: number) => expect.poll(() => sent().length).toBe(count)
+
+  stage('liste.txt')
+  send('Her er lista')
+  await arrived(1)
+  chat.getState().setReplyTo(question)
+  stage('svar.txt')
+  send('Se her')
+  await arrived(3)
+  chat.getState().setReplyTo(question)
+  stage('uten tekst.txt')
+  send('')
+  expect(chat.getState().replyTo).toBeNull()
+  await arrived(4)
+  expect(sent()).toEqual(expect.arrayContaining([
+    ['liste.txt', 'Her er lista', undefined],
+    [undefined, 'Se her', question.message_seq],
+    ['svar.txt', '', undefined],
+    ['uten tekst.txt', '', undefined],
+  ]))
 })

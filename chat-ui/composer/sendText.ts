@@ -1,4 +1,5 @@
 import type { ConversationRef, Message } from '../../chat-core/api/types.ts'
+import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
 import type { Stores } from '../stores.tsx'
 
 type SendStores = Pick<Stores, 'attachments' | 'chat' | 'composer' | 'messageActions' | 'notices'>
@@ -10,8 +11,14 @@ type SendStores = Pick<Stores, 'attachments' | 'chat' | 'composer' | 'messageAct
 export function sendText(stores: SendStores, ref: ConversationRef, text: string): void {
   const { editing } = stores.composer.getState()
   if (editing) return void saveEdit(stores, editing, text)
-  const files = stores.attachments.getState().sendStaged(ref, text)
-  if (files === 0 && text) void stores.chat.getState().send(text)
+  const { items, sendStaged } = stores.attachments.getState()
+  const { replyTo, send, setReplyTo } = stores.chat.getState()
+  const hasFiles = stagedAttachments(items, ref).length > 0
+  if (hasFiles && !replyTo) return void sendStaged(ref, text)
+  // Files can't answer a message: the text does, and they go without one.
+  if (text) void send(text)
+  else setReplyTo(null)
+  sendStaged(ref)
 }
 
 async function saveEdit(stores: SendStores, message: Message, text: string): Promise<void> {
