@@ -12,6 +12,7 @@ test('two people write to each other, and a restart keeps them signed in', async
   await write(first.page, text)
   await message(second.page, text).waitFor({ timeout: 3000 })
 
+  await message(first.page, text).waitFor()
   await first.close()
   const again = await openApp({ profile: first.profile })
   await openConversation(again.page, ola!.name)
@@ -27,6 +28,7 @@ test('a message written just before quitting is sent once, at the next start', a
   const text = `Rett før jeg går ${Date.now()}`
   const mend = await fault({ path: '/messages', status: 503 })
   await write(app.page, text)
+  await message(app.page, text).waitFor()
   await app.close()
   await mend()
 

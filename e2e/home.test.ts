@@ -52,6 +52,7 @@ test('a firm comes by its number, and links find whoever signs in later', async 
   await press(page, 'Opprett Lyngmo Regnskap')
   await page.getByRole('button', { name: 'Generelt — samtaledetaljer' }).waitFor()
   await write(page, 'Første dag!')
+  await message(page, 'Første dag!').waitFor()
 
   const id = await page.evaluate(async account => {
     const headers = { 'x-zelto-account': account }

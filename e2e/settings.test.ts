@@ -88,6 +88,7 @@ test('two people see the same safety number, and a new device takes over keys an
   const text = `Bare på denne enheten ${Date.now()}`
   await openSecure(hers.page)
   await write(hers.page, text)
+  await message(hers.page, text).waitFor()
   await openSettings(hers.page, 'Sikkerhet og enheter')
   await press(hers.page, 'Lag sikkerhetskopi')
   await hers.page.getByLabel('Passordfrase', { exact: true }).fill('måne over fjorden')

@@ -25,9 +25,8 @@ export async function openConversation(page: Page, title: string): Promise<void>
   await page.getByRole('button', { name: `${title} — samtaledetaljer` }).waitFor()
 }
 
-/** Writes in the open conversation. */
+/** Writes in the open conversation. The message shows at once, and arrives a little later. */
 export async function write(page: Page, text: string): Promise<void> {
   await composer(page).fill(text)
   await composer(page).press('Enter')
-  await message(page, text).last().waitFor()
 }
