@@ -31,7 +31,8 @@ test('years of messages can be read back without a jump, and one press leads to 
   const { page } = await openApp()
   await signIn(page, ingrid!)
   await openConversation(page, 'Drift')
-  const newest = await message(page, '').last().innerText()
+  const newestKey = () => list(page).locator('[data-row^="m-"]').last().getAttribute('data-row')
+  const newest = await newestKey()
 
   await list(page).hover()
   const measure = (side: 'scrollTop' | 'scrollHeight') => list(page).evaluate((view, name) => view[name], side)
@@ -47,7 +48,7 @@ test('years of messages can be read back without a jump, and one press leads to 
   }
 
   await press(page, 'Til bunnen')
-  await expect.poll(() => message(page, '').last().innerText()).toBe(newest)
+  await expect.poll(newestKey).toBe(newest)
   await expect.poll(() => list(page).evaluate(view => view.scrollHeight - view.clientHeight - view.scrollTop)).toBeLessThan(2)
 })
 
