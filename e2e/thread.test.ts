@@ -49,7 +49,16 @@ test('years of messages can be read back without a jump, and one press leads to 
 
   await press(page, 'Til bunnen')
   await expect.poll(newestKey).toBe(newest)
-  await expect.poll(() => list(page).evaluate(view => view.scrollHeight - view.clientHeight - view.scrollTop)).toBeLessThan(2)
+  const fromEnd = () => list(page).evaluate(view => view.scrollHeight - view.clientHeight - view.scrollTop)
+  await expect.poll(fromEnd).toBeLessThan(2)
+
+  // My own message shows at once, wherever I was reading.
+  await list(page).hover()
+  await page.mouse.wheel(0, -3000)
+  await expect.poll(fromEnd).toBeGreaterThan(1000)
+  await write(page, 'Enig i det der oppe')
+  await message(page, 'Enig i det der oppe').waitFor()
+  await expect.poll(fromEnd).toBeLessThan(2)
 })
 
 test('a thread opens at the first unread message, and its messages can be answered and changed', async ({ openApp }) => {

@@ -60,6 +60,8 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
   chat.subscribe((state, before) => {
     const hasLeft = state.activeId !== before.activeId || state.adoption !== before.adoption
     if (hasLeft && store.getState().editing) store.setState({ editing: null, editText: '' })
+    // A message that was far away may come into view much later, when nobody remembers the jump.
+    if (hasLeft && store.getState().jump) store.setState({ jump: null })
   })
   return store
 }

@@ -91,6 +91,9 @@ test.each([
   expect(composer.getState().jump).toMatchObject({ conversationId: ref, messageSeq: 3 })
   expect(ingrid.getState().thread!.messages[0]!.message_seq <= 3).toBe(notices.length === 0)
   expect(shown()).toEqual(notices)
+  // Later, in another conversation or in this one again, nobody wants to be taken there any more.
+  ingrid.getState().closeConversation()
+  expect(composer.getState().jump).toBeNull()
 })
 
 test('a secure message stays where it is', async () => {

@@ -77,6 +77,10 @@ test('a refusal fails one message and lets the next go, a limit holds both back'
   expect(ingrid.getState().pending).toMatchObject([{ body: 'avvist', failed: true }])
   await ingrid.getState().retry(ingrid.getState().pending[0]!.clientToken)
   expect(bodies(ingrid).at(-1)).toBe('avvist')
+  faults.add({ path: '/messages', method: 'POST', status: 403, times: 1 })
+  await ingrid.getState().send('gitt opp')
+  ingrid.getState().discard(ingrid.getState().pending[0]!.clientToken)
+  expect(waiting(ingrid)).toEqual([])
 
   const limit = { path: '/messages', method: 'POST', status: 429, headers: { 'retry-after': '60' } }
   faults.add(limit)

@@ -177,6 +177,9 @@ export function createOutbox(
       change(clientToken, { failed: false, queuedAt: now() })
       await flushOutbox()
     },
+    discard(clientToken) {
+      set(({ pending }) => ({ pending: pending.filter(entry => !entry.failed || entry.clientToken !== clientToken) }))
+    },
     flushOutbox,
   }
 

@@ -1,7 +1,7 @@
 import { makeRef, parseRef } from '../api/refs.ts'
 import { createConversation, sendMessage } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
-import { plainTextOfMarkup } from '../text/markup.ts'
+import { textToCopy } from '../text/markup.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 import { newUuid } from '../uuid.ts'
 import { sameAccount } from './accountChange.ts'
@@ -87,7 +87,7 @@ function copyOf(message: Message, conversation: Conversation): string {
   const files = (message.attachments ?? []).map(({ name }) => `📎 ${name ?? 'Fil'}`).join(', ')
   return [
     `📌 Fra «${title}» · ${displayNameFromEmail(message.sender_email)}`,
-    plainTextOfMarkup(message.body),
+    textToCopy(message.body),
     files && `(vedlegg ble ikke med: ${files})`,
   ].filter(Boolean).join('\n')
 }

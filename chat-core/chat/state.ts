@@ -139,6 +139,8 @@ export type OutboxActions = {
   send(text: string, translation?: SentTranslation, nuvra?: AssistantRecord): Promise<void>
   /** Tries a failed entry again. */
   retry(clientToken: string): Promise<void>
+  /** Gives a failed entry up. */
+  discard(clientToken: string): void
   flushOutbox(): Promise<void>
 }
 

@@ -1,6 +1,6 @@
 import type { Message } from '../api/types.ts'
 import { formatClock } from './dates.ts'
-import { plainTextOfMarkup } from './markup.ts'
+import { textToCopy } from './markup.ts'
 import { displayNameFromEmail } from './names.ts'
 
 /** Several messages as plain text: a line each, with time and name. */
@@ -12,5 +12,5 @@ export const formatMessagesForCopy = (messages: readonly Message[]): string =>
 
 function textOf({ attachments = [], body, deleted }: Message): string {
   if (deleted) return 'Meldingen er slettet'
-  return plainTextOfMarkup(body) || attachments.map(({ name }) => `📎 ${name}`).join(', ')
+  return textToCopy(body) || attachments.map(({ name }) => `📎 ${name}`).join(', ')
 }

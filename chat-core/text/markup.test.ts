@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mentionsEmail, messagePreviewText, splitCodeFences, tokenizeInlineMarkup, type InlineToken } from './markup.ts'
+import { mentionsEmail, messagePreviewText, splitCodeFences, textToCopy, tokenizeInlineMarkup, type InlineToken } from './markup.ts'
 
 /** Tokens as text, so that a case fits on a line. */
 const write = (token: InlineToken) => {
@@ -57,6 +57,19 @@ test.each([
   ['👤 Kari\nkari@x.no', '👤 Kari'],
   ['  to\n\nlinjer ', 'to linjer'],
 ])('%j is previewed as "%s"', (body, preview) => expect(messagePreviewText(body)).toBe(preview))
+
+test('code is copied as it was written, and the words around it without their markup', () => {
+  const code = 'if __name__ == "__main__":\n\n    *run*()'
+  expect(textToCopy(`Prøv **dette**:\n\n\`\`\`python\n${code}\n\`\`\`\n__Takk__`))
+    .toBe(`Prøv dette:\n\n\`\`\`python\n${code}\n\`\`\`\nTakk`)
+  expect(textToCopy('```\n*aldri* lukket')).toBe('```\naldri lukket')
+})
+
+test('only the first blocks of a message are blocks when somebody wants no more', () => {
+  const fence = '```\na\n```'
+  const parts = splitCodeFences(`${fence}\n${fence}\n${fence}\nslutt`, 2)
+  expect(parts).toEqual([{ kind: 'code', code: 'a' }, { kind: 'code', code: 'a' }, { kind: 'text', text: `${fence}\nslutt` }])
+})
 
 test('a mention is found whatever the case of the address', () => {
   expect(mentionsEmail('Hei @kari@x.no!', ' Kari@X.no ')).toBe(true)

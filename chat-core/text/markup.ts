@@ -112,33 +112,47 @@ function closes(text: string, marker: string, at: number): boolean {
   return before !== marker[0] && !/\s/.test(before) && (after === undefined || CLOSES_BEFORE.test(after))
 }
 
-/** Cuts a message at its fenced code blocks. A fence that is never closed is text. */
-export function splitCodeFences(body: string | null | undefined): MessagePart[] {
+/**
+ * Cuts a message at its fenced code blocks. A fence that is never closed is text, and so is everything after the first
+ * `most` blocks.
+ */
+export function splitCodeFences(body: string | null | undefined, most = Infinity): MessagePart[] {
   if (!body?.includes('```')) return body ? [{ kind: 'text', text: body }] : []
-  const parts: MessagePart[] = []
+  return piecesOf(body, most).flatMap(({ lines, language }): MessagePart[] => {
+    if (language !== undefined) {
+      const code = lines.slice(1, -1).join('\n')
+      return [language ? { kind: 'code', code, language: language.toLowerCase() } : { kind: 'code', code }]
+    }
+    const text = lines.join('\n')
+    return text.trim() ? [{ kind: 'text', text: text.replace(/^\n+/, '').replace(/(?<!\n)\n+$/, '') }] : []
+  })
+}
+
+/** Words, and fenced blocks with both their fences. Only blocks have a `language`, which may be ''. */
+type Piece = { lines: string[]; language?: string }
+
+function piecesOf(body: string, most = Infinity): Piece[] {
   const lines = body.split('\n')
   const lastFence = lines.findLastIndex(line => CLOSING_FENCE.test(line))
-  let plain: string[] = []
-  const endText = () => {
-    const text = plain.join('\n')
-    if (text.trim()) parts.push({ kind: 'text', text: text.replace(/^\n+/, '').replace(/(?<!\n)\n+$/, '') })
-    plain = []
+  const pieces: Piece[] = []
+  let blocks = 0
+  let wordsFrom = 0
+  const endWords = (at: number) => {
+    if (at > wordsFrom) pieces.push({ lines: lines.slice(wordsFrom, at) })
   }
-  for (let at = 0; at < lines.length; at += 1) {
-    const language = at < lastFence ? OPENING_FENCE.exec(lines[at]!)?.[1] : undefined
-    if (language === undefined) {
-      plain.push(lines[at]!)
-      continue
-    }
-    endText()
+  for (let at = 0; at < lastFence && blocks < most; at += 1) {
+    const language = OPENING_FENCE.exec(lines[at]!)?.[1]
+    if (language === undefined) continue
+    endWords(at)
     let end = at + 1
     while (!CLOSING_FENCE.test(lines[end]!)) end += 1
-    const code = lines.slice(at + 1, end).join('\n')
-    parts.push(language ? { kind: 'code', code, language: language.toLowerCase() } : { kind: 'code', code })
+    pieces.push({ lines: lines.slice(at, end + 1), language })
+    blocks += 1
     at = end
+    wordsFrom = end + 1
   }
-  endText()
-  return parts
+  endWords(lines.length)
+  return pieces
 }
 
 const OPENING_FENCE = /^```([a-z\d+#._-]{0,24})[ \t]*$/i
@@ -146,6 +160,12 @@ const CLOSING_FENCE = /^```[ \t]*$/
 
 /** The words alone; a mention keeps its address. */
 export const plainTextOfMarkup = (text: string) => tokenizeInlineMarkup(text).map(token => token.text).join('')
+
+/** A message for somewhere else: its words without their markup, and its code as it was written. */
+export const textToCopy = (body: string): string =>
+  piecesOf(body)
+    .map(({ lines, language }) => (language === undefined ? plainTextOfMarkup(lines.join('\n')) : lines.join('\n')))
+    .join('\n')
 
 /** One line for lists and notifications. */
 export function messagePreviewText(body: string): string {

@@ -30,6 +30,7 @@ export const MessageList = memo(function MessageList({ conversation }: { convers
   const [view] = useState(createListView)
   useLandAtUnread(list, rows)
   useJumps(list, rows, conversation)
+  useGoingToOwn(list, conversation)
   // The newest pictures are there before somebody scrolls to them.
   useEffect(() => attachmentLinks.installImagePrefetch(url => {
     new Image().src = url
@@ -154,6 +155,30 @@ function useLandAtUnread(list: RefObject<VirtualListHandle | null>, rows: readon
     isDone.current = true
     if (rows.length - 1 - index >= nearEnd) list.current?.scrollToRow('unread', { at: 0.4 })
   }, [list, rows])
+}
+
+/** What is sent from this window shows, however far up somebody is reading. */
+function useGoingToOwn(list: RefObject<VirtualListHandle | null>, conversation: ConversationRef): void {
+  const { attachments, chat } = useStores()
+  useEffect(() => {
+    let latest = new Date().toISOString()
+    function look() {
+      const texts = chat.getState().pending.filter(entry => entry.conversationId === conversation)
+      const files = sentPendingAttachments(attachments.getState().items, conversation)
+      const sentAt = [...texts.map(entry => entry.createdAt), ...files.map(item => item.sentAt!)]
+      const newest = sentAt.reduce((last, at) => (at > last ? at : last), latest)
+      if (newest === latest) return
+      latest = newest
+      list.current?.scrollToEnd({ smooth: true })
+    }
+    const stops = [
+      chat.subscribe(({ pending }, before) => {
+        if (pending !== before.pending) look()
+      }),
+      attachments.subscribe(look),
+    ]
+    return () => stops.forEach(stop => stop())
+  }, [attachments, chat, conversation, list])
 }
 
 const highlightMs = 2500

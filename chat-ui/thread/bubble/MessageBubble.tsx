@@ -19,6 +19,7 @@ import type { MessageRow } from '../messageRows.ts'
 import { renderProbe } from '../../renderProbe.ts'
 import { faceOf, fenceFaceOf } from './faces.tsx'
 import styles from './MessageBubble.module.css'
+import { NotSent } from './NotSent.tsx'
 import { RatingChips } from './RatingChips.tsx'
 import { ReactionChips } from './ReactionChips.tsx'
 import { bubbleClasses } from './shape.ts'
@@ -98,17 +99,22 @@ function PendingBubble({ item, entry }: { item: MessageRow; entry: PendingMessag
         {!words.isPlain && meta}
       </div>
       {entry.failed && (
-        <Pressable className={styles.retry} onPress={() => void chat.getState().retry(entry.clientToken)}>
-          Ikke sendt — trykk for å prøve igjen
-        </Pressable>
+        <NotSent
+          name="meldingen"
+          onRetry={() => void chat.getState().retry(entry.clientToken)}
+          onRemove={() => chat.getState().discard(entry.clientToken)}
+        />
       )}
     </>
   )
 }
 
+/** Thousands of them in one message would take the page seconds. */
+const mostBlocks = 40
+
 /** A text as its blocks of words and code. `draw` puts what it is given beside the end of the last line. */
 function wordsOf(text: string) {
-  const parts = splitCodeFences(text).map(part =>
+  const parts = splitCodeFences(text, mostBlocks).map(part =>
     part.kind === 'text' ? { text: part.text } : { code: fenceFaceOf(part) },
   )
   return {

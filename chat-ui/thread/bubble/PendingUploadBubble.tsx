@@ -3,10 +3,11 @@ import { useStore } from 'zustand'
 import type { AttachmentItem } from '../../../chat-core/attachments/queue.ts'
 import { formatClock } from '../../../chat-core/text/dates.ts'
 import { Icon } from '../../icons/index.ts'
-import { classes, Pressable, Text } from '../../kit/index.ts'
+import { classes, Text } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import { pendingUploadLabel, pendingUploadStatus, uploadFailure } from '../../uploads/uploadTexts.ts'
 import { mediaBox } from '../attachments/mediaBox.ts'
+import { NotSent } from './NotSent.tsx'
 import styles from './PendingUploadBubble.module.css'
 import { bubbleClasses, rowClasses } from './shape.ts'
 import { UploadControl } from './UploadControl.tsx'
@@ -83,13 +84,11 @@ function PendingFile({ item }: { item: AttachmentItem }) {
 function Failure({ item }: { item: AttachmentItem }) {
   const { discardAttachment, isAttachmentActive, retryAttachment } = useStores().attachments.getState()
   return (
-    <div className={styles.failure}>
-      {isAttachmentActive(item.id)
-        ? <Pressable onPress={() => retryAttachment(item.id)}>Ikke sendt — trykk for å prøve igjen</Pressable>
-        : <span>{uploadFailure(item)}</span>}
-      <Pressable className={styles.remove} aria-label={`Fjern ${item.name}`} onPress={() => discardAttachment(item.id)}>
-        Fjern
-      </Pressable>
-    </div>
+    <NotSent
+      name={item.name}
+      onRetry={isAttachmentActive(item.id) ? () => retryAttachment(item.id) : undefined}
+      reason={uploadFailure(item)}
+      onRemove={() => discardAttachment(item.id)}
+    />
   )
 }

@@ -8,7 +8,7 @@ import { messageKey } from '../../../chat-core/chat/changes.ts'
 import { canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
 import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts'
 import { canExportMessage, isSecureConversation } from '../../../chat-core/secure/conversations.ts'
-import { plainTextOfMarkup } from '../../../chat-core/text/markup.ts'
+import { textToCopy } from '../../../chat-core/text/markup.ts'
 import { QuickReactions } from '../../emoji/QuickReactions.tsx'
 import { useHost } from '../../host.tsx'
 import { Sheet, SheetItem, type Point } from '../../kit/index.ts'
@@ -175,7 +175,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
         icon: 'copy',
         label: 'Kopier',
         hint: 'Legger teksten på utklippstavlen',
-        onPress: () => void copyText(plainTextOfMarkup(message.body)),
+        onPress: () => void copyText(textToCopy(message.body)),
       },
       isLive && {
         icon: '☑',
