@@ -25,6 +25,7 @@ import { createThumbnailCache } from './drive/thumbnails.ts'
 import { createUploadQueue } from './drive/uploadQueue.ts'
 import { createDriveUserNames } from './drive/userNames.ts'
 import { createDriveViewsStore } from './drive/views.ts'
+import { createDriveWorkspaceStore } from './drive/workspace.ts'
 import type { NoticeStore } from './notices/notices.ts'
 import { createNotificationActions } from './notifications/actions.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
@@ -56,6 +57,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const driveUserNames = createDriveUserNames(chat)
   const driveViews = createDriveViewsStore(chat, { drive, driveUserNames })
   const driveSupport = createDriveSupportStore(chat)
+  const driveSelection = createDriveSelectionStore()
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
@@ -70,7 +72,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     driveComments: createDriveCommentsStore(chat, { drive, driveViews, driveSupport }),
     driveGrants: createDriveGrantsStore(chat, { driveUserNames }),
     driveMenu: createDriveMenu(),
-    driveSelection: createDriveSelectionStore(),
+    driveSelection,
     driveSort,
     driveSpaceGrants: createSpaceGrantsStore(chat, { driveUserNames }),
     driveSupport,
@@ -78,6 +80,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     driveUploads: createUploadQueue(chat, { drive, driveViews, notices }),
     driveUserNames,
     driveViews,
+    driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection }),
     mediaPrefs,
     messageSearch: createMessageSearch(chat, { secure }),
     moving: createMoving(chat, {

@@ -1,11 +1,13 @@
 import { listSpaceFiles, postFolder } from '../api/drive.ts'
 import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api/driveErrors.ts'
-import type { DriveFile, DriveFolder } from '../api/driveRecords.ts'
+import type { DriveFile, DriveFolder, DriveListing } from '../api/driveRecords.ts'
 import { sameValue } from '../values.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { runChange } from './changes.ts'
 import { driveListParams } from './sorting.ts'
-import { currentFolderId, sameLocation, type DriveWorld, type ListActions, type PathEntry } from './state.ts'
+import {
+  currentFolderId, sameLocation, type DriveFields, type DriveWorld, type ListActions, type PathEntry,
+} from './state.ts'
 
 export type Listing = {
   actions: Omit<ListActions, 'uploadFiles'>
@@ -18,21 +20,36 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
   const { getState: get, setState: set } = drive
   /** The newest request wins. */
   let latest = 0
+  let isRenewalDue = false
+  drive.subscribe(({ loading, loadingMore }) => {
+    if (!isRenewalDue || loading || loadingMore) return
+    isRenewalDue = false
+    void actions.renew()
+  })
+
+  const askFor = (page: { cursor: string | null; limit?: number }): Promise<DriveListing> => {
+    const { spaceId, query, trashed } = get()
+    return listSpaceFiles(chat.getState().client, spaceId!, {
+      folderId: currentFolderId(get()),
+      q: query,
+      trashed,
+      ...page,
+      ...driveListParams(driveSort.getState()),
+    })
+  }
+
+  /** Answers a test for after a wait: is this still the newest request, of the same account? */
+  function begin(): () => boolean {
+    const isSameAccount = sameAccount(chat.getState)
+    const request = ++latest
+    return () => request === latest && isSameAccount()
+  }
 
   /** Asks for one page. Answers null when nobody waits for it any more. */
   async function fetchPage(cursor: string | null) {
-    const { spaceId, query, trashed } = get()
-    const isSameAccount = sameAccount(chat.getState)
-    const request = ++latest
-    const isCurrent = () => request === latest && isSameAccount()
+    const isCurrent = begin()
     try {
-      const page = await listSpaceFiles(chat.getState().client, spaceId!, {
-        folderId: currentFolderId(get()),
-        q: query,
-        trashed,
-        cursor,
-        ...driveListParams(driveSort.getState()),
-      })
+      const page = await askFor({ cursor })
       return isCurrent() ? page : null
     } catch (error) {
       if (!isCurrent()) return null
@@ -67,12 +84,26 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
       set(state => ({
         loading: false,
         loaded: true,
-        ...(page !== 'failed' && {
-          ...clearSessionExpiredErrors(state),
-          files: keepRecords(state.files, page.files, fileId),
-          folders: keepRecords(state.folders, page.folders, folderId),
-          cursor: page.next_cursor,
-        }),
+        ...(page !== 'failed' && showPage(state, page)),
+      }))
+    },
+
+    async renew() {
+      const before = get()
+      const listed = before.files.length + before.folders.length
+      if (!before.spaceId) return
+      // What is on its way may have left before the news.
+      if (before.loading || before.loadingMore) return void (isRenewalDue = true)
+      if (listed <= PAGE_SIZE) return actions.refresh()
+      const isCurrent = begin()
+      // Meanwhile nobody asks for more.
+      set({ loading: true })
+      // After a failure, the next change of the room tries again.
+      const news = await readAsMany(listed, cursor => askFor({ cursor, limit: LARGEST_PAGE }), isCurrent).catch(() => null)
+      if (!isCurrent()) return
+      set(state => ({
+        loading: false,
+        ...(news && showPage(state, { ...news, files: withOwnChanges(news.files, before.files, state.files) })),
       }))
     },
 
@@ -108,6 +139,51 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
     },
   }
   return { actions, drop: () => void latest++ }
+}
+
+const PAGE_SIZE = 50
+const LARGEST_PAGE = 200
+
+/** As many rows as are listed, from the top. Answers null when nobody waits for them any more. */
+export async function readAsMany(
+  count: number,
+  ask: (cursor: string | null) => Promise<DriveListing>,
+  isCurrent: () => boolean,
+): Promise<DriveListing | null> {
+  const all: DriveListing = { files: [], folders: [], next_cursor: null }
+  do {
+    const { files, folders, next_cursor: cursor } = await ask(all.next_cursor)
+    if (!isCurrent()) return null
+    all.files.push(...files)
+    all.folders.push(...folders)
+    all.next_cursor = cursor
+  } while (all.next_cursor && all.files.length + all.folders.length < count)
+  return all
+}
+
+/** Takes the place of what was listed. */
+const showPage = (state: DriveFields, page: DriveListing) => ({
+  ...clearSessionExpiredErrors(state),
+  files: keepRecords(state.files, page.files, fileId),
+  folders: keepRecords(state.folders, page.folders, folderId),
+  cursor: page.next_cursor,
+})
+
+/** What the person has uploaded, changed or taken away while the server was telling. */
+function withOwnChanges(
+  told: readonly DriveFile[],
+  before: readonly DriveFile[],
+  now: readonly DriveFile[],
+): DriveFile[] {
+  if (before === now) return [...told]
+  const known = new Set([...before, ...told].map(fileId))
+  const listed = new Map(now.map(file => [file.file_id, file]))
+  const gone = new Set(before.map(fileId).filter(id => !listed.has(id)))
+  const newer = (file: DriveFile) => {
+    const own = listed.get(file.file_id)
+    return own && own.revision > file.revision ? own : file
+  }
+  return [...now.filter(file => !known.has(file.file_id)), ...told.filter(file => !gone.has(file.file_id)).map(newer)]
 }
 
 export const fileId = (file: DriveFile) => file.file_id

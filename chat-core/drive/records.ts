@@ -16,8 +16,13 @@ export function newestRecords({ drive, driveViews }: DriveLists): ReadonlyMap<st
   return newest
 }
 
-export const findDriveFile = (lists: DriveLists, fileId: string): DriveFile | null =>
-  newestRecords(lists).get(fileId) ?? null
+/** The same for one document. */
+export function findDriveFile({ drive, driveViews }: DriveLists, fileId: string): DriveFile | null {
+  const isIt = (file: DriveFile | null) => file?.file_id === fileId
+  const { files, active } = drive.getState()
+  const known = [files.find(isIt), driveViews.getState().files.find(isIt), isIt(active) ? active : null]
+  return known.reduce<DriveFile | null>((best, file) => (file && file.revision > (best?.revision ?? -1) ? file : best), null)
+}
 
 /** Puts the record wherever the document is shown; it is added nowhere. */
 export function patchDriveFile({ drive, driveViews }: DriveLists, file: DriveFile): void {

@@ -71,6 +71,8 @@ export type ListActions = {
   setQuery(query: string): void
   setTrashed(trashed: boolean): void
   refresh(): Promise<void>
+  /** Brings the news of a room into the list, as far down as it is listed. Nobody loses their place. */
+  renew(): Promise<void>
   /** Ask for it only while `loading` is false: the newer request wins. */
   loadMore(): Promise<void>
   createFolder(name: string): Promise<boolean>

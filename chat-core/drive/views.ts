@@ -10,7 +10,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { runChange } from './changes.ts'
 import { createFileDetails, noDetails, type DetailActions, type DetailFields } from './fileDetails.ts'
 import { createFolderActions, type FolderActions } from './folderActions.ts'
-import { append, fileId, folderId, keepRecords } from './listActions.ts'
+import { append, fileId, folderId, keepRecords, readAsMany } from './listActions.ts'
 import { findDriveFile, patchDriveFile } from './records.ts'
 import { replaceFile, withoutFile, type DriveStore } from './state.ts'
 import type { DriveUserNames } from './userNames.ts'
@@ -44,6 +44,8 @@ type ViewActions = {
   /** In all rooms. Without filters, those of the last search hold. */
   search(text: string, filters?: DriveFilters): void
   refresh(): Promise<void>
+  /** Reads as much anew as is listed. Nobody loses their place. */
+  renew(): Promise<void>
   loadMore(): Promise<void>
   toggleFavorite(fileId: string): Promise<boolean>
   /** Makes an older version of the document the current one. */
@@ -79,18 +81,30 @@ export function createDriveViewsStore(
       },
     })
 
-    /** Asks for one page, and answers null when nobody waits for it any more. */
-    async function fetchPage(cursor: string | null, failed: string): Promise<DriveListing | null> {
+    /** Asks for so many rows at least, and answers null when nobody waits for them any more. */
+    async function fetchRows(from: string | null, failed: string, count = 1): Promise<DriveListing | null> {
       const isSameAccount = sameAccount(chat.getState)
       const request = ++latest
+      const isCurrent = () => request === latest && isSameAccount()
       set({ loading: true, error: null })
       try {
-        const page = await fetchDriveView(chat, get(), cursor)
-        return request === latest && isSameAccount() ? page : null
+        return await readAsMany(count, cursor => fetchDriveView(chat, get(), cursor ?? from), isCurrent)
       } catch (error) {
-        if (request === latest && isSameAccount()) set({ loading: false, loaded: true, error: driveErrorText(error, failed) })
+        if (isCurrent()) set({ loading: false, loaded: true, error: driveErrorText(error, failed) })
         return null
       }
+    }
+
+    async function list(count: number): Promise<void> {
+      const page = await fetchRows(null, 'Kunne ikke hente listen.', count)
+      if (!page) return
+      set(state => ({
+        files: keepRecords(state.files, page.files, fileId),
+        folders: keepRecords(state.folders, page.folders, folderId),
+        cursor: page.next_cursor,
+        loading: false,
+        loaded: true,
+      }))
     }
 
     return {
@@ -123,21 +137,18 @@ export function createDriveViewsStore(
           set({ ...emptyList, loaded: true })
           return
         }
-        const page = await fetchPage(null, 'Kunne ikke hente listen.')
-        if (!page) return
-        set(state => ({
-          files: keepRecords(state.files, page.files, fileId),
-          folders: keepRecords(state.folders, page.folders, folderId),
-          cursor: page.next_cursor,
-          loading: false,
-          loaded: true,
-        }))
+        await list(1)
+      },
+      async renew() {
+        const { view, files } = get()
+        if (view && files.length > 0) await list(files.length)
+        else await get().refresh()
       },
 
       async loadMore() {
         const { view, cursor, loading } = get()
         if (!view || !cursor || loading) return
-        const page = await fetchPage(cursor, 'Kunne ikke hente flere.')
+        const page = await fetchRows(cursor, 'Kunne ikke hente flere.')
         if (!page) return
         set(state => ({
           files: append(state.files, page.files, fileId),

@@ -1,9 +1,10 @@
 import { createContext, use, useEffect, useRef, useState } from 'react'
 
-type Key = 'Escape' | 'Enter'
 /** Answers false to leave the key to whoever is below. */
 type KeyHandler = (event: KeyboardEvent) => boolean | void
-type Layer = { level: number; order: number; modal: boolean; keys: () => Partial<Record<Key, KeyHandler>> }
+/** By the names that key events give them. */
+type Keys = Readonly<Partial<Record<string, KeyHandler>>>
+type Layer = { level: number; order: number; modal: boolean; keys: () => Keys }
 
 /**
  * How far above the page something lies. What is drawn anew below, as when the window changes its form, stays below.
@@ -11,11 +12,11 @@ type Layer = { level: number; order: number; modal: boolean; keys: () => Partial
 export const keyLevelContext = createContext(0)
 
 /**
- * Takes Escape and Enter while `active`. One stack decides who is asked: the newest first, an inner component
+ * Takes Escape, Enter and whatever else `keys` names while `active`. One stack decides who is asked: the newest first, an inner component
  * before the one around it, and nobody below a `modal` layer. So a menu closes before the dialog under it.
  */
 export function useKeys(
-  keys: Partial<Record<Key, KeyHandler>>,
+  keys: Keys,
   { active = true, modal = false }: { active?: boolean; modal?: boolean } = {},
 ): void {
   const latest = useRef(keys)
@@ -48,10 +49,10 @@ let drawn = 0
 const nextOrder = () => ++drawn
 
 function ask(event: KeyboardEvent): void {
-  // While a word is being composed, both keys belong to the input method.
-  if (event.defaultPrevented || event.isComposing || (event.key !== 'Escape' && event.key !== 'Enter')) return
+  // While a word is being composed, the keys belong to the input method.
+  if (event.defaultPrevented || event.isComposing) return
   for (const layer of layers) {
-    const handler: KeyHandler | undefined = layer.keys()[event.key]
+    const handler = layer.keys()[event.key]
     if (handler && handler(event) !== false) {
       event.preventDefault()
       event.stopPropagation()
