@@ -3,7 +3,8 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 /** `anchor`: the row from which a range goes. */
 export type Selection = { selected: readonly string[]; anchor: string | null }
 export type Modifiers = { meta?: boolean; shift?: boolean }
-export type Renaming = { kind: 'file' | 'folder'; id: string }
+/** `text` is what was typed before, when a first try failed. */
+export type Renaming = { kind: 'file' | 'folder'; id: string; text?: string }
 
 /** Which rows of a list are chosen, and which one gets a new name. The lists hand in their rows in order. */
 export type DriveSelectionState = Selection & {

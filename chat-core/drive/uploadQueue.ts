@@ -27,6 +27,10 @@ export type UploadItem = {
   /** Bytes of the running attempt. */
   sent: number
   total: number
+  /** Attempts since the person last asked for it. */
+  attempt: number
+  /** The line was bad, and it is tried again by itself. */
+  isRetried: boolean
   error: string | null
   /** What the file has become. */
   result: DriveFile | null
@@ -116,7 +120,7 @@ export function createUploadQueue(
     async function run(id: string, job: Job): Promise<void> {
       job.attempts += 1
       job.cancel = new AbortController()
-      change(id, { status: 'running', sent: 0, error: null })
+      change(id, { status: 'running', attempt: job.attempts, isRetried: false, sent: 0, error: null })
       // The attempt ends with the login that it began with.
       const { client } = chat.getState()
       const isWanted = () => jobs.get(id) === job
@@ -134,7 +138,7 @@ export function createUploadQueue(
           change(id, { status: 'cancelled' })
         } else if (mayHelpToRetry(error) && job.attempts < ATTEMPTS) {
           job.notBefore = clock.now() + Math.max(uploadBackoffMs(job.attempts, random()), client.gate.rateLimitRemaining())
-          change(id, { status: 'queued' })
+          change(id, { status: 'queued', isRetried: true })
         } else {
           change(id, { status: 'failed', error: driveErrorText(error, `Kunne ikke laste opp ${job.file.name}.`) })
         }
@@ -180,7 +184,10 @@ export function createUploadQueue(
       const id = newUuid()
       jobs.set(id, { file, attempts: 0, notBefore: 0, cancel: new AbortController(), kept: null })
       const size = file.size ?? 0
-      return { id, ...target, name: file.name, size, status: 'queued', sent: 0, total: size, error: null, result: null }
+      return {
+        id, ...target, name: file.name, size, status: 'queued', sent: 0, total: size, attempt: 0, isRetried: false,
+        error: null, result: null,
+      }
     }
 
     function append(added: readonly UploadItem[]): string[] {
@@ -212,7 +219,7 @@ export function createUploadQueue(
         if (find(id)?.status !== 'failed' || !job) return
         job.attempts = 0
         job.notBefore = 0
-        change(id, { status: 'queued', sent: 0, error: null })
+        change(id, { status: 'queued', isRetried: false, sent: 0, error: null })
         pump()
       },
 

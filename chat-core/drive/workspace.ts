@@ -2,13 +2,13 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { DriveFile, DriveFolder, DriveFolderDetail } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { downloadFiles, moveFiles, restoreFiles, trashFiles } from './bulk.ts'
+import { downloadFiles, moveFiles, renameDriveFolder, renameFile, restoreFiles, trashFiles } from './bulk.ts'
 import { isE2eeDriveItem } from './files.ts'
 import { buildFileLink } from './links.ts'
 import type { DriveLists } from './records.ts'
-import type { DriveSelectionStore } from './selection.ts'
+import type { DriveSelectionStore, Renaming } from './selection.ts'
 import { currentFolderId } from './state.ts'
-import { bulkResultText, countDocuments, type FileVerb, type FolderVerb } from './verbs.ts'
+import { bulkResultText, countDocuments, fileActionsFor, type FileVerb, type FolderVerb } from './verbs.ts'
 
 type Point = { x: number; y: number }
 
@@ -50,6 +50,8 @@ export type DriveWorkspaceState = {
 
   runFileVerb(verb: FileVerb, fileIds: readonly string[], surface: WorkspaceSurface): Promise<void>
   runFolderVerb(verb: FolderVerb, folder: DriveFolder): Promise<void>
+  /** After a failure the field comes back with what was typed. */
+  rename(row: Required<Renaming>): Promise<void>
   /** Null is the room's root. */
   moveFilesTo(fileIds: readonly string[], folderId: string | null): Promise<void>
   moveFolderTo(folder: DriveFolder, folderId: string | null): Promise<void>
@@ -65,6 +67,15 @@ type Stores = DriveLists & { driveSelection: DriveSelectionStore }
 /** The list that the workspace shows: that of the room, or one across rooms. */
 export const shownList = ({ drive, driveViews }: DriveLists) =>
   driveViews.getState().view ? driveViews.getState() : drive.getState()
+
+/** What can be done with documents of the list that is shown. */
+export function offeredVerbs(stores: DriveLists, files: readonly DriveFile[], canCopy: boolean): FileVerb[] {
+  const { spaceId, trashed } = stores.drive.getState()
+  const verbs = fileActionsFor(files, { trashed: trashed && !stores.driveViews.getState().view, canCopy })
+  // The folders to choose from are those of the selected room.
+  const canMove = files.every(file => file.space_id === spaceId)
+  return canMove ? verbs : verbs.filter(verb => verb !== 'move')
+}
 
 /** Carries out what the person asks of the documents and folders in a list, and says what came of it. */
 export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): DriveWorkspaceStore {
@@ -197,6 +208,17 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
           case 'restore':
             return restoreFolder(folder)
         }
+      },
+
+      async rename(row) {
+        const { kind, id, text } = row
+        const isListed = () => {
+          const { files, folders } = shownList(stores)
+          return kind === 'file' ? files.some(file => file.file_id === id) : folders.some(one => one.folder_id === id)
+        }
+        const isRenamed = await (kind === 'file' ? renameFile : renameDriveFolder)(world, id, text)
+        if (isRenamed || !isListed() || driveSelection.getState().renaming) return
+        driveSelection.getState().startRename(row)
       },
 
       async moveFilesTo(fileIds, folderId) {

@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import type { DriveUploadProgress } from '../../chat-core/drive/state.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { groupSpacesForPicker, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
@@ -11,6 +10,7 @@ import { useDrive, useStores } from '../stores.tsx'
 import { DriveBreadcrumb } from './DriveBreadcrumb.tsx'
 import styles from './drive.module.css'
 import type { FilesDialog } from './FilesScreen.tsx'
+import { useRoomSearch } from './RoomSearch.tsx'
 
 /** What stands above the narrow list: the rooms, the way into the folder, and what can be done there. */
 export function FilesHeader({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
@@ -62,30 +62,14 @@ function Rooms() {
   )
 }
 
-const typingPauseMs = 300
-
-/** Narrows the list while somebody types. Another room begins without it. */
 function Search() {
-  const { drive } = useStores()
-  const spaceId = useDrive(state => state.spaceId)
-  const query = useDrive(state => state.query)
-  const [typed, setTyped] = useState({ spaceId, text: '' })
-  if (typed.spaceId !== spaceId) setTyped({ spaceId, text: '' })
-  const { text } = typed
-  useEffect(() => {
-    if (text === query) return
-    const pause = setTimeout(() => {
-      drive.getState().setQuery(text)
-      void drive.getState().refresh()
-    }, typingPauseMs)
-    return () => clearTimeout(pause)
-  }, [drive, text, query])
+  const { text, setText } = useRoomSearch()
   return (
     <SearchField
       placeholder="Søk i navn og filnavn i dette rommet"
       aria-label="Søk i rommet"
       value={text}
-      onChange={next => setTyped({ spaceId, text: next })}
+      onChange={setText}
     />
   )
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
+import { useCallback, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { Virtualizer } from 'virtua'
 import type { DriveFile, DriveFolder } from '../../chat-core/api/driveRecords.ts'
 import { DriveFileRow, DriveFolderRow } from '../documents/DriveRow.tsx'
@@ -8,6 +8,7 @@ import { useToday } from '../useToday.ts'
 import styles from './drive.module.css'
 import { FilesHeader } from './FilesHeader.tsx'
 import type { FilesDialog } from './FilesScreen.tsx'
+import { useMore } from './useMore.ts'
 
 type Row = { folder: DriveFolder; file?: undefined } | { file: DriveFile; folder?: undefined }
 
@@ -26,7 +27,7 @@ export function FilesList({ onDialog }: { onDialog: (dialog: FilesDialog) => voi
   const scroller = useRef<HTMLDivElement>(null)
   const header = useRef<HTMLDivElement>(null)
   const headerHeight = useHeight(header)
-  const askForMore = useMore(scroller)
+  const askForMore = useMore(scroller, 0.4)
   const openFolder = useCallback((folder: DriveFolder) => drive.getState().openFolder(folder), [drive])
   const openFile = useCallback((file: DriveFile) => void drive.getState().openFile(file.file_id), [drive])
   return (
@@ -100,36 +101,6 @@ function NoRows() {
     )
   }
   return error && !isLoading ? <ListError /> : <EmptyText text={text} loading={isLoading} />
-}
-
-/** Asks for the next page when less than this much of the view is left below. */
-const nearEnd = 0.4
-
-/** Answers what to call on scrolling. Looks again by itself when a page has come. */
-function useMore(scroller: RefObject<HTMLElement | null>): () => void {
-  const { drive } = useStores()
-  const ask = useCallback(() => {
-    const { cursor, loading, loadingMore, loadMore } = drive.getState()
-    if (!scroller.current || !cursor || loading || loadingMore) return
-    const { scrollHeight, scrollTop, clientHeight } = scroller.current
-    if (scrollHeight - scrollTop - clientHeight < nearEnd * clientHeight) void loadMore()
-  }, [drive, scroller])
-  useEffect(() => {
-    let frame = 0
-    const stop = drive.subscribe(({ loading, loadingMore }, before) => {
-      const hasCome = !loading && !loadingMore && (before.loading || before.loadingMore)
-      if (!hasCome) return
-      // Once the new rows stand in the page.
-      cancelAnimationFrame(frame)
-      frame = requestAnimationFrame(ask)
-    })
-    ask()
-    return () => {
-      stop()
-      cancelAnimationFrame(frame)
-    }
-  }, [drive, ask])
-  return ask
 }
 
 function useHeight(element: RefObject<HTMLElement | null>): number {

@@ -8,6 +8,7 @@ import { DocumentScreen } from './DocumentScreen.tsx'
 import styles from './drive.module.css'
 import { FilesList } from './FilesList.tsx'
 import { NewRoomDialog } from './NewRoomDialog.tsx'
+import { RoomSearch } from './RoomSearch.tsx'
 
 export type FilesDialog = 'folder' | 'room'
 
@@ -22,7 +23,7 @@ export function FilesScreen() {
     <div className={styles.screen}>
       {/* It keeps its place while a document lies over it. */}
       <div className={styles.list} inert={hasDocument}>
-        <FilesList onDialog={setDialog} />
+        <RoomSearch><FilesList onDialog={setDialog} /></RoomSearch>
       </div>
       {hasDocument && <DocumentScreen />}
       {dialog === 'folder' && <NewFolderDialog onClose={close} />}
