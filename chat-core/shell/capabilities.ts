@@ -7,18 +7,21 @@ import type { Capabilities, Capability } from './menu.ts'
 /** Asks whether the account has something in this company. A rejection leaves that open. */
 type Probe = (client: ApiClient, company: string) => Promise<boolean>
 
-/** A capability without a probe is never on. */
 const probes: Partial<Record<Capability, Probe>> = {
   admin: async client => (await client.get<{ isSuperAdmin?: boolean }>('/api/me')).isSuperAdmin === true,
 }
 
+/** These are known by the store of the same name in `companions.ts`. What has neither store nor probe is never on. */
+const features = ['drive'] as const satisfies readonly Capability[]
+
+/** Null: not known yet. */
+type Feature = { subscribe(listener: (state: { supported: boolean | null }) => void): unknown }
+type Features = Partial<Record<(typeof features)[number], Feature>>
+
 /** What the account may use. Missing: not known yet. */
 export type CapabilitiesStore = StoreApi<Capabilities>
 
-/** A feature whose own store finds out whether the account has it; null: not known yet. */
-type Feature = { subscribe(listener: (state: { supported: boolean | null }) => void): unknown }
-
-export function createCapabilitiesStore(chat: ChatStore, { drive }: { drive?: Feature } = {}): CapabilitiesStore {
+export function createCapabilitiesStore(chat: ChatStore, stores: Features = {}): CapabilitiesStore {
   const store = createStore<Capabilities>(() => ({}))
 
   async function ask(capability: Capability, probe: Probe): Promise<void> {
@@ -28,10 +31,12 @@ export function createCapabilitiesStore(chat: ChatStore, { drive }: { drive?: Fe
     if (isCurrent() && answer !== null) store.setState({ [capability]: answer })
   }
 
-  drive?.subscribe(({ supported }) => {
-    const known = supported ?? undefined
-    if (store.getState().drive !== known) store.setState({ drive: known })
-  })
+  for (const name of features) {
+    stores[name]?.subscribe(({ supported }) => {
+      const known = supported ?? undefined
+      if (store.getState()[name] !== known) store.setState({ [name]: known })
+    })
+  }
   onCompanyChange(chat, company => {
     // What is offered in one company says nothing about the next.
     store.setState(Object.fromEntries(Object.keys(probes).map(capability => [capability, undefined])))

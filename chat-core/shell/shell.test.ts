@@ -55,6 +55,19 @@ test('each company has its own menu, and a failure keeps the last one', async ()
   expect(templates()).toBeGreaterThan(0)
 })
 
+test('what is told late of a company that was left holds nowhere', async () => {
+  const chat = await office.signIn(INGRID)
+  const manifests = createAppManifestStore(chat)
+  const templates = () => manifests.getState().manifest.templates.map(({ name }) => name)
+  const late = { menu: {}, templates: [{ template_key: 'late', name: 'For sent' }] }
+  office.workspace.faults.add({ path: '/manifest', query: 'company=solbakken', delay: 50, status: 200, body: late })
+  const loading = manifests.getState().load()
+  await chat.getState().selectCompany('fjordfrakt')
+  await eventually(() => expect(templates()).toContain('Vaktlag'))
+  await loading
+  expect(templates()).toContain('Vaktlag')
+})
+
 test('an account may use what the server says, and nothing of it is left for the next one', async () => {
   const chat = await office.signIn(INGRID)
   const capabilities = createCapabilitiesStore(chat)
