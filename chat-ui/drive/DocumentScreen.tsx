@@ -12,6 +12,7 @@ import {
 } from '../kit/index.ts'
 import { pickFile } from '../pickFiles.ts'
 import { useDrive, useStores } from '../stores.tsx'
+import { DocumentAccess, GrantDocumentAccessDialog } from './DocumentAccess.tsx'
 import { DocumentVersionRow } from './DocumentVersionRow.tsx'
 import styles from './document.module.css'
 
@@ -57,6 +58,7 @@ function OpenDocument({ file }: { file: DriveFile }) {
   const { drive } = useStores()
   const versions = useDrive(state => state.versions)
   const [isRenaming, setRenaming] = useState(false)
+  const [isGranting, setGranting] = useState(false)
   const [chosen, setChosen] = useState<{ beside?: string | null; versionId: string } | null>(null)
   const { file_id: fileId, current_version_id: current } = file
   useEffect(() => void drive.getState().loadVersions(), [drive, fileId])
@@ -100,9 +102,11 @@ function OpenDocument({ file }: { file: DriveFile }) {
             shown={version?.version_id ?? current}
             onChoose={versionId => setChosen({ beside: current, versionId })}
           />
+          {hasPermission(file, 'share') && <DocumentAccess fileId={fileId} onGrant={() => setGranting(true)} />}
           {hasPermission(file, 'delete') && !isTrashed && <Trash />}
         </div>
       </div>
+      {isGranting && <GrantDocumentAccessDialog onClose={() => setGranting(false)} />}
       {isRenaming && <RenameDialog title={file.title ?? ''} onClose={() => setRenaming(false)} />}
     </>
   )

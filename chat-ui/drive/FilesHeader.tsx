@@ -1,6 +1,6 @@
 import type { DriveUploadProgress } from '../../chat-core/drive/state.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
-import { groupSpacesForPicker, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
+import { groupSpacesForPicker, hasPermission, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
 import { Icon } from '../icons/index.ts'
 import {
   ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, ScreenTitleBar, SearchField, Text,
@@ -79,6 +79,7 @@ function Actions({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
   const isReadOnly = useDrive(state => !state.spaceId || state.trashed)
   const trashed = useDrive(state => state.trashed)
   const busy = useDrive(state => state.busy)
+  const space = useDrive(selectedSpace)
   const isUploading = useDrive(state => state.upload !== null)
   const upload = async () => {
     const files = await pickFiles()
@@ -89,6 +90,7 @@ function Actions({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
       <PillButton icon="folder" label="Ny mappe" disabled={isReadOnly || busy} onPress={() => onDialog('folder')} />
       <PrimaryPillButton label="Last opp" busy={isUploading} disabled={isReadOnly} onPress={() => void upload()} />
       <PillButton icon="drive" label="Nytt rom" disabled={busy} onPress={() => onDialog('room')} />
+      {space && hasPermission(space, 'share') && <PillButton label="Rominnstillinger" disabled={busy} onPress={() => onDialog('settings')} />}
       <PillButton
         role="checkbox"
         aria-checked={trashed}

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { PromptDialog } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
@@ -9,13 +10,15 @@ import styles from './drive.module.css'
 import { FilesList } from './FilesList.tsx'
 import { NewRoomDialog } from './NewRoomDialog.tsx'
 import { RoomSearch } from './RoomSearch.tsx'
+import { RoomSettingsDialog } from './RoomSettingsDialog.tsx'
 
-export type FilesDialog = 'folder' | 'room'
+export type FilesDialog = 'folder' | 'room' | 'settings'
 
 /** The person's files: one open document, or the rooms and folders that lead to it. */
 export function FilesScreen() {
   const hasDocument = useDrive(state => state.activeId !== null)
   const [dialog, setDialog] = useState<FilesDialog | null>(null)
+  const space = useDrive(selectedSpace)
   const close = () => setDialog(null)
   useRooms()
   useMenuCommands(setDialog)
@@ -28,6 +31,7 @@ export function FilesScreen() {
       {hasDocument && <DocumentScreen />}
       {dialog === 'folder' && <NewFolderDialog onClose={close} />}
       {dialog === 'room' && <NewRoomDialog onClose={close} />}
+      {dialog === 'settings' && space && hasPermission(space, 'share') && <RoomSettingsDialog space={space} onClose={close} />}
     </div>
   )
 }

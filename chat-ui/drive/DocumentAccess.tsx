@@ -1,0 +1,72 @@
+import { useEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import { driveRoleLabel } from '../../chat-core/drive/spaces.ts'
+import { formatListTime } from '../../chat-core/text/dates.ts'
+import { DialogForm, EmptyText, ErrorLine, PillButton, SectionHeader, Sheet, Text, useFocusKept } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
+import { GrantFields, noAccess } from './GrantFields.tsx'
+import { GrantRow } from './GrantRow.tsx'
+
+/** Who has access to a document beside the people of its room. For those who may change it. */
+export function DocumentAccess({ fileId, onGrant }: { fileId: string; onGrant: () => void }) {
+  const { driveGrants } = useStores()
+  const { grants, loading, error, busy, remove } = useStore(driveGrants)
+  useEffect(() => void driveGrants.getState().load(fileId), [driveGrants, fileId])
+  const section = useRef<HTMLElement>(null)
+  useFocusKept(section)
+  return (
+    <section ref={section}>
+      <SectionHeader
+        label="Tilgang"
+        action={<PillButton icon="invite" label="Gi tilgang" disabled={busy} onPress={onGrant} />}
+      />
+      <ErrorLine text={error} />
+      {grants.length === 0 && !error && (
+        <EmptyText text="Ingen egne tilganger. Rommets medlemmer ser dokumentet." loading={loading} />
+      )}
+      <div role="list">
+        {grants.map(grant => (
+          <GrantRow
+            key={grant.grant_id}
+            grant={grant}
+            about={[
+              grant.principal_type === 'group' ? 'Gruppe' : 'Person',
+              driveRoleLabel(grant.role),
+              grant.expires_at && `utløper ${formatListTime(grant.expires_at)}`,
+            ]}
+            busy={busy}
+            onRemove={grantId => void remove(grantId)}
+          />
+        ))}
+      </div>
+    </section>
+  )
+}
+
+/** Gives somebody access to the document whose access was loaded last. */
+export function GrantDocumentAccessDialog({ onClose }: { onClose: () => void }) {
+  const { driveGrants } = useStores()
+  const { error, busy, add } = useStore(driveGrants)
+  const [access, setAccess] = useState(noAccess)
+  const email = access.email.trim()
+  const grant = async () => {
+    if (await add({ principal_type: 'user', email, role: access.role })) onClose()
+  }
+  return (
+    <Sheet dialog role="dialog" title="Gi tilgang" accessibilityLabel="Gi tilgang til dokumentet" onClose={onClose}>
+      <DialogForm
+        confirm="Gi tilgang"
+        busy={busy}
+        disabled={!email}
+        error={error}
+        onConfirm={() => void grant()}
+        onClose={onClose}
+      >
+        <GrantFields autoFocus value={access} onChange={setAccess} />
+        <Text as="p" size="meta" tone="muted">
+          Gjelder kolleger som allerede har tilgang i Zelto. Eksterne deltakere får verifisert invitasjon senere, i datarommet.
+        </Text>
+      </DialogForm>
+    </Sheet>
+  )
+}
