@@ -14,6 +14,8 @@ test.each<[string, string | null, object]>([
   [`${stage}/meldinger?doc=solbakken:1`, dev, { kind: 'nothing' }],
   ['vaduzuzev://innstillinger/varsler', stage, { kind: 'settings', section: 'varsler' }],
   ['vaduzuzev://innstillinger/ukjent', stage, { kind: 'settings' }],
+  [`vaduzuzev://filer/leie?environment=${stage}`, stage, { kind: 'file', fileId: 'leie' }],
+  [`vaduzuzev://filer/leie?environment=${stage}`, dev, { kind: 'nothing' }],
   [`${stage}/mote/ABC123`, stage, { kind: 'meeting', code: 'abc123' }],
   [`${stage}/mote/abc`, stage, { kind: 'nothing' }],
   ['vaduzuzev://minnstillinger', stage, { kind: 'nothing' }],

@@ -1,6 +1,8 @@
 /** Links into the app, from the system and from its own pages: what each of them opens. */
 import { parseConversationLink } from '../chat-core/api/refs.ts'
 import type { ConversationRef } from '../chat-core/api/types.ts'
+import { parseFileLink } from '../chat-core/drive/links.ts'
+import { openDriveFile } from '../chat-core/drive/opening.ts'
 import { parseGroupInviteLink } from '../chat-core/invitations/groupInvite.ts'
 import { parseSettingsLink } from '../chat-core/shell/settingsLink.ts'
 import { meetingCodeFromText } from '../chat-core/text/meetingCode.ts'
@@ -11,6 +13,7 @@ export type LinkTarget =
   /** Nobody is signed in yet whose link it could be. */
   | { kind: 'later' }
   | { kind: 'settings'; section?: string }
+  | { kind: 'file'; fileId: string }
   | { kind: 'conversation'; ref: ConversationRef; seq?: number }
   | { kind: 'meeting'; code: string }
   | { kind: 'nothing' }
@@ -21,6 +24,8 @@ export function readDeepLink(link: string, baseUrl: string | null): LinkTarget {
   if (baseUrl === null) return { kind: 'later' }
   const settings = parseSettingsLink(link)
   if (settings) return { kind: 'settings', ...settings }
+  const fileId = parseFileLink(link, baseUrl)
+  if (fileId) return { kind: 'file', fileId }
   const conversation = parseConversationLink(link, baseUrl)
   if (conversation) return { kind: 'conversation', ...conversation }
   const code = meetingCodeFromText(link)
@@ -37,7 +42,8 @@ function isInvitation(link: string): boolean {
 }
 
 /** Answers a function that opens links. Those that come before somebody is signed in wait, in their order. */
-export function createLinkOpener({ chat, messageActions, shell }: Pick<Stores, 'chat' | 'messageActions' | 'shell'>) {
+export function createLinkOpener(stores: Pick<Stores, 'chat' | 'drive' | 'messageActions' | 'shell'>) {
+  const { chat, messageActions, shell } = stores
   let waiting: string[] = []
 
   function open(link: string): void {
@@ -51,6 +57,8 @@ export function createLinkOpener({ chat, messageActions, shell }: Pick<Stores, '
         return shell.getState().show({ kind: 'invite', link })
       case 'settings':
         return shell.getState().show(target)
+      case 'file':
+        return openDriveFile(stores, target.fileId)
       case 'conversation':
         void (target.seq
           ? messageActions.jumpToMessage(target.ref, target.seq)
