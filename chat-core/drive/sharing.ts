@@ -13,6 +13,7 @@ import { memberDisplayName } from '../text/people.ts'
 import { runChange } from './changes.ts'
 import { driveFileName } from './files.ts'
 import { hasPermission } from './spaces.ts'
+import type { DriveSortStore } from './sorting.ts'
 import type { DriveStore } from './state.ts'
 
 export type ShareTarget = Conversation | DirectoryMember
@@ -127,6 +128,20 @@ export function shareResultText({ sent, failed }: ShareResult, count: number, ta
   if (sent.length === 0) return reason ?? 'Ingenting ble delt.'
   const what = count === 1 ? 'Delt' : failed.length > 0 ? `${sent.length} av ${count} delt` : `${count} dokumenter delt`
   return `${what} i ${target}${reason ? `: ${reason}` : ''}`
+}
+
+/**
+ * Shows what can be sent: live documents, all of them. Whoever has looked into the trash or narrowed the list in Files
+ * would else find the wrong ones, or none.
+ */
+export function showDocumentsToSend({ drive, driveSort }: { drive: DriveStore; driveSort: DriveSortStore }): void {
+  const { loadingSpaces, query, refresh, refreshSpaces, setQuery, setTrashed, spacesLoaded, trashed } = drive.getState()
+  drive.setState({ actionError: null })
+  if (!spacesLoaded && !loadingSpaces) void refreshSpaces()
+  setQuery('')
+  driveSort.getState().clearFilters()
+  if (trashed) setTrashed(false)
+  else if (query) void refresh()
 }
 
 /** Sends one document into a conversation, as a change in Files. Answers whether it is there. */

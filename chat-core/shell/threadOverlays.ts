@@ -18,6 +18,7 @@ export type ThreadOverlay =
   /** What can be sent besides a text. */
   | { kind: 'attach' }
   | { kind: 'contact' }
+  | { kind: 'document' }
   | { kind: 'place' }
   /** Looks for a text in this conversation. */
   | { kind: 'search' }

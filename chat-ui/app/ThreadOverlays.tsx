@@ -14,6 +14,9 @@ import { ImageViewer } from '../thread/overlays/ImageViewer.tsx'
 import { MessageMenu } from '../thread/overlays/MessageMenu.tsx'
 import { ReactionsSheet } from '../thread/overlays/ReactionsSheet.tsx'
 import { SeenBySheet } from '../thread/overlays/SeenBySheet.tsx'
+import { later } from './later.tsx'
+
+const ShareDocumentDialog = later(() => import('../drive/ShareDocumentDialog.tsx'), 'ShareDocumentDialog')
 
 /** Draws what `ThreadOverlayStore` says is open over the conversation. */
 export function ThreadOverlays() {
@@ -46,6 +49,8 @@ export function ThreadOverlays() {
       return <AttachMenu conversation={conversation.conversation_id} onClose={close} />
     case 'contact':
       return <ContactPicker onClose={close} />
+    case 'document':
+      return <ShareDocumentDialog conversation={conversation} onClose={close} />
     case 'place':
       return <LocationMenu onClose={close} />
     case 'forward':

@@ -3,12 +3,13 @@ import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { useHost } from '../host.tsx'
 import { Sheet, SheetItem } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
-import { useStores } from '../stores.tsx'
+import { useDrive, useStores } from '../stores.tsx'
 
 /** What can be sent besides a text. Files wait above the composer until it is sent. */
 export function AttachMenu({ conversation: ref, onClose }: { conversation: ConversationRef; onClose: () => void }) {
   const { attachments, chat, threadOverlays } = useStores()
   const { findPlace } = useHost()
+  const hasFiles = useDrive(state => state.supported === true)
   const attach = (accept?: string) => async () => {
     onClose()
     const isCurrent = sameAccount(chat.getState)
@@ -24,6 +25,14 @@ export function AttachMenu({ conversation: ref, onClose }: { conversation: Conve
         onPress={attach('image/*,video/*')}
       />
       <SheetItem icon="file" label="Fil" hint="Dokument fra enheten" onPress={attach()} />
+      {hasFiles && (
+        <SheetItem
+          icon="drive"
+          label="Zelto Drive"
+          hint="Send en referanse til et dokument i Zelto Drive"
+          onPress={() => threadOverlays.getState().show({ kind: 'document' })}
+        />
+      )}
       {findPlace && (
         <SheetItem
           icon="place"

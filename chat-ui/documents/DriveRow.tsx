@@ -31,8 +31,10 @@ function DriveRow({ icon, title, subtitle, trailing, dimmed, ...rest }: DriveRow
 /** Pass the same `onPress` again, so that the row isn't drawn for nothing. */
 type RowProps<Item> = { onPress: (item: Item) => void; isTabStop?: boolean }
 
-export const DriveFileRow = memo(function DriveFileRow({ file, onPress, isTabStop = true, today }: RowProps<DriveFile> & {
+export const DriveFileRow = memo(function DriveFileRow({ file, action = 'Åpne', onPress, isTabStop = true, today }: RowProps<DriveFile> & {
   file: DriveFile
+  /** What a press does, for screen readers. */
+  action?: string
   /** Any time of the day from which its age is told. */
   today?: Date
 }) {
@@ -42,7 +44,7 @@ export const DriveFileRow = memo(function DriveFileRow({ file, onPress, isTabSto
       icon="file"
       title={name}
       subtitle={driveFileSubtitle(file, today)}
-      aria-label={`Åpne ${name}`}
+      aria-label={`${action} ${name}`}
       dimmed={file.status === 'trashed'}
       trailing={isDriveFileProcessing(file) && <Icon name="clock" size={14} />}
       tabIndex={isTabStop ? 0 : -1}

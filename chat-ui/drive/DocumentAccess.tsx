@@ -46,21 +46,26 @@ export function DocumentAccess({ fileId, onGrant }: { fileId: string; onGrant: (
 /** Gives somebody access to the document whose access was loaded last. */
 export function GrantDocumentAccessDialog({ onClose }: { onClose: () => void }) {
   const { driveGrants } = useStores()
-  const { error, busy, add } = useStore(driveGrants)
+  const { targetId, error, busy, add, load } = useStore(driveGrants)
   const [access, setAccess] = useState(noAccess)
   const email = access.email.trim()
+  const close = () => {
+    onClose()
+    // What was wrong with the address is no longer of interest.
+    if (error && targetId) void load(targetId)
+  }
   const grant = async () => {
     if (await add({ principal_type: 'user', email, role: access.role })) onClose()
   }
   return (
-    <Sheet dialog role="dialog" title="Gi tilgang" accessibilityLabel="Gi tilgang til dokumentet" onClose={onClose}>
+    <Sheet dialog role="dialog" title="Gi tilgang" accessibilityLabel="Gi tilgang til dokumentet" onClose={close}>
       <DialogForm
         confirm="Gi tilgang"
         busy={busy}
         disabled={!email}
         error={error}
         onConfirm={() => void grant()}
-        onClose={onClose}
+        onClose={close}
       >
         <GrantFields autoFocus value={access} onChange={setAccess} />
         <Text as="p" size="meta" tone="muted">

@@ -1,63 +1,29 @@
-import { useCallback, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
-import { Virtualizer } from 'virtua'
-import type { DriveFile, DriveFolder } from '../../chat-core/api/driveRecords.ts'
-import { DriveFileRow, DriveFolderRow } from '../documents/DriveRow.tsx'
+import { useCallback, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import type { DriveFile } from '../../chat-core/api/driveRecords.ts'
 import { EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, walkRows } from '../kit/index.ts'
 import { useDrive, useStores } from '../stores.tsx'
-import { useToday } from '../useToday.ts'
 import styles from './drive.module.css'
 import { FilesHeader } from './FilesHeader.tsx'
 import type { FilesDialog } from './FilesScreen.tsx'
-import { useMore } from './useMore.ts'
-
-type Row = { folder: DriveFolder; file?: undefined } | { file: DriveFile; folder?: undefined }
-
-const rowHeight = 60
+import { FolderRows } from './FolderRows.tsx'
 
 /** Rooms, folders and documents in one column. */
 export function FilesList({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
   const { drive } = useStores()
-  const files = useDrive(state => state.files)
-  const folders = useDrive(state => state.folders)
-  const rows = useMemo<Row[]>(
-    () => [...folders.map(folder => ({ folder })), ...files.map(file => ({ file }))],
-    [folders, files],
-  )
-  const today = useToday()
+  const isEmpty = useDrive(state => state.files.length + state.folders.length === 0)
   const scroller = useRef<HTMLDivElement>(null)
   const header = useRef<HTMLDivElement>(null)
   const headerHeight = useHeight(header)
-  const askForMore = useMore(scroller, 0.4)
-  const openFolder = useCallback((folder: DriveFolder) => drive.getState().openFolder(folder), [drive])
   const openFile = useCallback((file: DriveFile) => void drive.getState().openFile(file.file_id), [drive])
   return (
     <ScrollArea ref={scroller} className={styles.scroller} onKeyDown={event => walkRows(event, '[data-drive-row]')}>
       <div ref={header}><FilesHeader onDialog={onDialog} /></div>
-      {rows.length === 0 && <NoRows />}
-      <div role="list" aria-label="Mapper og filer">
-        <Virtualizer
-          scrollRef={scroller}
-          data={rows}
-          itemSize={rowHeight}
-          startMargin={headerHeight}
-          keepMounted={firstRow}
-          onScroll={askForMore}
-        >
-          {(row, index) => (
-            <div key={row.file ? row.file.file_id : row.folder.folder_id} role="listitem">
-              {row.file
-                ? <DriveFileRow file={row.file} isTabStop={index === 0} today={today} onPress={openFile} />
-                : <DriveFolderRow folder={row.folder} isTabStop={index === 0} onPress={openFolder} />}
-            </div>
-          )}
-        </Virtualizer>
-      </div>
-      {rows.length > 0 && <ListError />}
+      {isEmpty && <NoRows />}
+      <FolderRows scroller={scroller} startMargin={headerHeight} onFile={openFile} />
+      {!isEmpty && <ListError />}
     </ScrollArea>
   )
 }
-
-const firstRow = [0]
 
 function ListError() {
   const { drive } = useStores()
