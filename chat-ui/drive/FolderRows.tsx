@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, type RefObject } from 'react'
 import { Virtualizer } from 'virtua'
 import type { DriveFile, DriveFolder } from '../../chat-core/api/driveRecords.ts'
 import { DriveFileRow, DriveFolderRow } from '../documents/DriveRow.tsx'
-import { useDrive, useStores } from '../stores.tsx'
+import { useDrive, useStores, type Stores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './drive.module.css'
 import { useMore } from './useMore.ts'
@@ -11,6 +11,7 @@ type Row = { folder: DriveFolder; file?: undefined } | { file: DriveFile; folder
 
 const rowHeight = 60
 const firstRow = [0]
+const listOfRoom = ({ drive }: Stores) => drive.getState()
 
 /** The folders and documents of the place that `DriveStore` shows. Folders open here; further pages come by themselves. */
 export function FolderRows({ scroller, startMargin, fileAction, onFile }: {
@@ -29,7 +30,7 @@ export function FolderRows({ scroller, startMargin, fileAction, onFile }: {
     [folders, files],
   )
   const today = useToday()
-  const askForMore = useMore(scroller, 0.4)
+  const askForMore = useMore(scroller, 0.4, listOfRoom)
   const list = useRef<HTMLDivElement>(null)
   const openFolder = useCallback((folder: DriveFolder) => {
     // The row that was pressed goes. The first one of the folder takes over, so that the keys go on.
