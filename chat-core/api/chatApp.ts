@@ -16,6 +16,10 @@ export async function getManifest(
   return { manifest: await response.json(), etag: response.headers.get('etag') ?? '' }
 }
 
+/** A page that the company's server describes. */
+export const fetchServerScreen = (client: ApiClient, company: string, slug: string): Promise<unknown> =>
+  client.get(`/api/chat-app/screens/${encodeURIComponent(slug)}`, { query: { company, vocab: 2 } })
+
 /** A group or channel made after one of the company's templates. */
 export function createChatAppChannel(
   client: ApiClient,

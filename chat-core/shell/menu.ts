@@ -11,6 +11,9 @@ export type SectionName = (typeof sectionNames)[number]
 /** What the content area shows: a section of the page's own, or a screen that the server describes. */
 export type TabKey = SectionName | 'slack' | `screen:${string}`
 
+/** Which of the server's screens a key names, or null. */
+export const screenSlugOf = (tab: TabKey): string | null => (tab.startsWith('screen:') ? tab.slice('screen:'.length) : null)
+
 /** What must be true of the account and its company before an entry shows. */
 export type Capability = 'meetings' | 'admin' | 'vault' | 'drive' | 'documents' | 'vouchers' | 'pay' | 'calendar'
 export type Capabilities = Readonly<Partial<Record<Capability, boolean | null>>>

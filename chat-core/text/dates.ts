@@ -9,7 +9,7 @@ export function formatListTime(time: Time, now: Date = new Date()): string {
   if (days <= 0) return clock(date)
   if (days === 1) return 'i går'
   if (days < 7) return weekday(date)
-  return `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}`
+  return dayAndMonth(date)
 }
 
 export function formatClock(time: Time): string {
@@ -39,6 +39,26 @@ export function formatDayLabel(time: Time, now: Date = new Date()): string {
   if (days === 1) return `I går ${clock(date)}`
   return date.getFullYear() === now.getFullYear() ? shortDate(date) : shortDateAndYear(date)
 }
+
+const ISO_TIME = /^(\d{4})-(\d\d)-(\d\d)(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/
+
+/** Reads an ISO date or time and nothing else. A date alone is that day, wherever the reader is. */
+export function readIsoTime(text: string): Date | null {
+  const [, year, month, day] = ISO_TIME.exec(text) ?? []
+  if (!year) return null
+  const midnight = new Date(Number(year), Number(month) - 1, Number(day))
+  if (midnight.getDate() !== Number(day)) return null
+  return text.length === 10 ? midnight : read(text)
+}
+
+/** "5.3.2025". */
+export const formatDate = (date: Date) => `${date.getDate()}.${date.getMonth() + 1}.${date.getFullYear()}`
+
+/** "05.03.2025, 14:30". */
+export const formatDateAndClock = (date: Date) => `${dayAndMonth(date)}.${date.getFullYear()}, ${clock(date)}`
+
+/** "05.03". */
+export const dayAndMonth = (date: Date) => `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}`
 
 /** "Fredag 1. januar". */
 export function todayLabel(now: Date): string {

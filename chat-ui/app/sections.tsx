@@ -1,5 +1,5 @@
 import type { ComponentType, ReactNode } from 'react'
-import type { SectionName } from '../../chat-core/shell/menu.ts'
+import { screenSlugOf, type SectionName } from '../../chat-core/shell/menu.ts'
 import type { UnbuiltSection } from '../shell/unbuilt.ts'
 import { useShell } from '../stores.tsx'
 import { later } from './later.tsx'
@@ -12,9 +12,14 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
 }
 
+/** Draws all pages that companies' servers describe. */
+const ServerScreen = later(() => import('../serverScreens/ServerScreen.tsx'), 'ServerScreen')
+
 /** The screen of the current section; the chats stand in where there is none. */
 export function SectionContent({ chats }: { chats: ReactNode }) {
   const tab = useShell(state => state.tab)
+  const slug = screenSlugOf(tab)
+  if (slug) return <Wall key={tab}><ServerScreen slug={slug} /></Wall>
   const Screen = Object.hasOwn(screens, tab) ? (screens as Record<string, ComponentType>)[tab] : undefined
   return Screen ? <Wall key={tab}><Screen /></Wall> : chats
 }

@@ -76,12 +76,14 @@ export type CardTableProps = {
   columns: readonly TableColumn[]
   rows: readonly (readonly TableCell[])[]
   caption?: string
+  /** Every column gets the same room, the first one twice that. */
+  isEven?: boolean
 }
 
-export function CardTable({ columns, rows, caption }: CardTableProps) {
+export function CardTable({ columns, rows, caption, isEven }: CardTableProps) {
   const side = (index: number) => columns[index]?.align === 'end' && styles.end
   return columns.length > 0 && rows.length > 0 && (
-    <table className={styles.table}>
+    <table className={classes(styles.table, isEven && styles.even)}>
       {caption && <caption className={styles.caption}>{caption}</caption>}
       <thead>
         <tr>

@@ -3,12 +3,12 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
 
 /**
  * What nobody has built yet. Nothing in the app leads there. Taking a name out makes the compiler ask for its screen in
- * `app/sections.tsx` or `app/overlays.tsx`. `screen` stands for all screens that the server describes.
+ * `app/sections.tsx` or `app/overlays.tsx`.
  */
 export const unbuiltSections = [
   'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'marivent', 'artifacts', 'documents', 'vouchers', 'pay',
-  'calendar', 'screen',
-] as const satisfies readonly (SectionName | 'screen')[]
+  'calendar',
+] as const satisfies readonly SectionName[]
 
 export const unbuiltOverlays = [
   'conversationFiles',
@@ -17,5 +17,5 @@ export const unbuiltOverlays = [
 export type UnbuiltSection = (typeof unbuiltSections)[number]
 export type UnbuiltOverlay = (typeof unbuiltOverlays)[number]
 
-export const hasScreen = (tab: TabKey) => !(unbuiltSections as readonly string[]).includes(tab.split(':')[0]!)
+export const hasScreen = (tab: TabKey) => !(unbuiltSections as readonly string[]).includes(tab)
 export const hasOverlay = (kind: Overlay['kind']) => !(unbuiltOverlays as readonly string[]).includes(kind)

@@ -1,0 +1,59 @@
+import { useCallback, useState } from 'react'
+import { ZeltoHttpError } from '../../chat-core/api/client.ts'
+import { fetchServerScreen } from '../../chat-core/api/chatApp.ts'
+import { makeRef } from '../../chat-core/api/refs.ts'
+import { DIRECT } from '../../chat-core/chat/rows.ts'
+import { readServerScreen } from '../../chat-core/serverScreens/nodes.ts'
+import { PillButton, ScrollArea, Spinner } from '../kit/index.ts'
+import { useChat, useShell, useStores } from '../stores.tsx'
+import styles from './ServerScreen.module.css'
+import { ServerScreenBody } from './ServerScreenBody.tsx'
+import { useLoaded } from './useLoaded.ts'
+
+/** A page of the company that the conversations are narrowed to, else of the selected one. */
+export function ServerScreen({ slug }: { slug: string }) {
+  const { chat } = useStores()
+  const filter = useShell(state => state.companyFilter)
+  const selected = useChat(state => state.company)
+  const adoption = useChat(state => state.adoption)
+  const company = filter && filter !== DIRECT ? filter : selected
+  const [tries, setTries] = useState(0)
+  const load = useCallback(
+    async () => readServerScreen(await fetchServerScreen(chat.getState().client, company, slug)),
+    // oxlint-disable-next-line react/exhaustive-deps -- Another account has other pages, and so may a second try.
+    [chat, adoption, company, slug, tries],
+  )
+  const answer = useLoaded(load)
+  const openConversation = (id: string) => void chat.getState().openConversation(makeRef(company, id))
+
+  if (!answer) return <div className={styles.middle}><Spinner size={28} label="Henter siden" /></div>
+  if ('error' in answer) {
+    return (
+      <div className={styles.middle}>
+        <p role="alert">{errorText(answer.error)}</p>
+        <PillButton label="Prøv igjen" onPress={() => setTries(tries + 1)} />
+      </div>
+    )
+  }
+  const { title, body, portalHref } = answer.value
+  return (
+    <ScrollArea className={styles.scroller}>
+      <div className={styles.page}>
+        {title && <h1 className={styles.title}>{title}</h1>}
+        <ServerScreenBody
+          // Each page begins with its first tabs, and has its own failure.
+          key={`${company} ${slug}`}
+          body={body}
+          runsSources
+          company={company}
+          portalHref={portalHref}
+          onOpenConversation={openConversation}
+        />
+      </div>
+    </ScrollArea>
+  )
+}
+
+/** What a broken connection says is for no person's eyes. */
+const errorText = (error: unknown) =>
+  (error instanceof ZeltoHttpError && error.status !== 0 && error.message) || 'Kunne ikke hente siden'
