@@ -2,10 +2,13 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { getCookie } from 'hono/cookie'
 import { Hono, type MiddlewareHandler } from 'hono'
+import { html } from 'hono/html'
 import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
 import { accountArea } from './areas/account.ts'
 import { assistantArea } from './areas/assistant.ts'
 import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
+import { bankArea } from './areas/bank.ts'
+import { cardsArea } from './areas/cards.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
 import { driveArea } from './areas/drive/drive.ts'
@@ -17,10 +20,15 @@ import { mailArea } from './areas/mail.ts'
 import { messagesArea } from './areas/messages.ts'
 import { movingArea } from './areas/moving.ts'
 import { notificationsArea } from './areas/notifications.ts'
+import { ordersArea } from './areas/orders.ts'
 import { phonebookArea } from './areas/phonebook.ts'
+import { isPictureAddress, servePicture } from './areas/pictures.ts'
+import { screensArea } from './areas/screens.ts'
 import { searchArea } from './areas/search.ts'
 import { signInRoutes } from './areas/signIn.ts'
+import { page } from './areas/signInPage.ts'
 import { streamArea } from './areas/stream.ts'
+import { workArea } from './areas/work.ts'
 import { errorAnswer } from './core/answers.ts'
 import { createClock } from './core/clock.ts'
 import { createCore, type App, type Areas, type Core, type Example } from './core/core.ts'
@@ -47,6 +55,11 @@ const AREAS: Areas = {
   mailArea,
   keysArea,
   driveArea,
+  cardsArea,
+  ordersArea,
+  workArea,
+  bankArea,
+  screensArea,
 }
 
 export type WorkspaceOptions = {
@@ -98,6 +111,7 @@ export function createWorkspace({ data, clock: now, seed = 'small', onSms }: Wor
       if (closed) throw new ConnectionCut()
       const work = () => {
         if (isLinkedFile(request.url)) return serveLinkedFile(request, core)
+        if (isPictureAddress(request.url)) return servePicture(request)
         return isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request)
       }
       return answer(request, faults, work)
@@ -139,6 +153,11 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
   app.use('/api/*', requireSession)
   app.use('/backend/api/*', requireSession)
   for (const area of Object.values(AREAS)) area.routes(app, core)
+  app.get('*', c => {
+    const heading = core.webPages.headingOf(c.req.path)
+    if (!heading) return c.notFound()
+    return page(c, html`<h1>${heading}</h1><p>Her fortsetter Zelto på nettet. Prøvemiljøet har bare denne siden.</p>`, 200, heading)
+  })
   return app
 }
 

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { Refusal } from '../core/answers.ts'
 import type { Area } from '../core/core.ts'
 import { readBody, text, texts } from '../core/request.ts'
+import { screenEntries } from './screens.ts'
 
 /** Stands in for the national register. No real firm has a number that begins with 1. */
 const REGISTER = [
@@ -45,8 +46,8 @@ const entry = (section: 'tabs' | 'drawer', order: number, native: string, label:
   ...more,
 })
 
-/** What the company's app looks like: sections, and templates for new groups. */
-const MANIFEST = {
+/** What a company's app looks like: sections, its own pages, and templates for new groups. */
+const manifestOf = (company: string) => ({
   version: 'local-1',
   menu: {
     tabs: [
@@ -71,6 +72,7 @@ const MANIFEST = {
       entry('drawer', 40, 'vault', 'Team-hvelv', { requiresCapability: 'vault' }),
       entry('drawer', 50, 'notifications', 'Varsler', { icon: 'mute' }),
       entry('drawer', 60, 'add-account', 'Legg til konto'),
+      ...screenEntries(company),
     ],
   },
   templates: TEMPLATES,
@@ -80,8 +82,7 @@ const MANIFEST = {
   notice_channels: [],
   growth_channels: [],
   report_channels: [],
-}
-const MANIFEST_TAG = `"${createHash('sha256').update(JSON.stringify(MANIFEST)).digest('hex').slice(0, 16)}"`
+})
 
 /** Companies come to the workspace, and each tells the app how it looks there. */
 export const companiesArea: Area = {
@@ -89,9 +90,12 @@ export const companiesArea: Area = {
     const { conversations, db, people } = core
 
     app.get('/api/chat-app/manifest', c => {
-      people.requireCompany(c.var.me, c.req.query('company') ?? '')
-      c.header('ETag', MANIFEST_TAG)
-      return c.req.header('if-none-match') === MANIFEST_TAG ? c.body(null, 304) : c.json(MANIFEST)
+      const company = c.req.query('company') ?? ''
+      people.requireCompany(c.var.me, company)
+      const manifest = manifestOf(company)
+      const tag = `"${createHash('sha256').update(JSON.stringify(manifest)).digest('hex').slice(0, 16)}"`
+      c.header('ETag', tag)
+      return c.req.header('if-none-match') === tag ? c.body(null, 304) : c.json(manifest)
     })
 
     app.post('/api/chat-app/channels', async c => {

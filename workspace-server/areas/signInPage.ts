@@ -29,7 +29,7 @@ export function handOff(name: string, link: string): Markup {
     </script>`
 }
 
-export function page(c: Call, content: Markup, status: 200 | 401 = 200) {
+export function page(c: Call, content: Markup, status: 200 | 401 = 200, title = 'Logg inn') {
   c.header('Cache-Control', 'no-store')
   c.header('X-Frame-Options', 'DENY')
   return c.html(
@@ -38,7 +38,7 @@ export function page(c: Call, content: Markup, status: 200 | 401 = 200) {
         <head>
           <meta charset="utf-8" />
           <meta name="viewport" content="width=device-width" />
-          <title>Logg inn – Zelto</title>
+          <title>${title} – Zelto</title>
           <style>
             :root {
               color-scheme: light dark;

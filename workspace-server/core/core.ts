@@ -8,11 +8,12 @@ import type { Database } from './database.ts'
 import { createEvents, EVENT_TABLES } from './events.ts'
 import type { Faults } from './faults.ts'
 import { createFiles, FILE_TABLES } from './files.ts'
-import { createMessages, MESSAGE_TABLES } from './messages.ts'
+import { createMessages, MESSAGE_TABLES, type NewMessage } from './messages.ts'
 import { createPeople, PEOPLE_TABLES } from './people.ts'
 import { createSessions, SESSION_TABLES } from './sessions.ts'
 import { defineTables } from './tables.ts'
 import { createTyping } from './typing.ts'
+import { createWebPages } from './webPages.ts'
 
 /** What every area builds on. */
 export type Core = ReturnType<typeof createCore>
@@ -27,7 +28,8 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
   const people = createPeople(db, clock)
   const conversations = createConversations(db, clock, events, people)
   const typing = createTyping(events)
-  const messages = createMessages(db, clock, events, conversations, typing)
+  const webPages = createWebPages()
+  const messages = createMessages(db, clock, events, conversations, typing, webPages)
   const sessions = createSessions(db, clock, events)
   const files = createFiles(db, clock)
   const bodies = createBodies(data)
@@ -47,6 +49,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
     files,
     bodies,
     commands,
+    webPages,
   }
 }
 
@@ -77,4 +80,9 @@ export type Example = {
   email(firstName: string): string
   /** Finds a conversation by its title. The long one, "Drift", is only there when the data is `full`. */
   conversation(title: string): Conversation | undefined
+  /**
+   * Writes in a conversation, once in each workspace, by the message's `clientToken`. Whoever had read everything there
+   * still has. Does nothing where the conversation isn't.
+   */
+  say(title: string, author: string, message: NewMessage & { clientToken: string }): void
 }

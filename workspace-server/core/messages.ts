@@ -5,6 +5,7 @@ import type { Database } from './database.ts'
 import type { Events } from './events.ts'
 import { translate } from './language.ts'
 import type { Typing } from './typing.ts'
+import type { WebPages } from './webPages.ts'
 
 export const MESSAGE_TABLES = `
 CREATE TABLE IF NOT EXISTS messages (
@@ -96,6 +97,7 @@ export function createMessages(
   events: Events,
   conversations: Conversations,
   typing: Typing,
+  webPages: WebPages,
 ) {
   function stored(conversation: Conversation, seq: number): StoredMessage {
     const row = db.get<StoredMessage>(
@@ -149,6 +151,7 @@ export function createMessages(
         translation: null,
         nuvra: null,
         card: null,
+        link_preview: gone ? null : webPages.previewOf(row.body),
         ...extras,
         live_location: extras.live_location
           ? { ...extras.live_location, live: isLive(extras.live_location, clock.iso()) }

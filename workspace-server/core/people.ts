@@ -62,6 +62,11 @@ export function createPeople(db: Database, clock: Clock) {
     requireCompany(email: string, slug: string) {
       if (!this.worksIn(email, slug)) throw new Refusal(403, 'Du har ikke tilgang til dette firmaet.')
     },
+    /** Leaders decide what others only suggest. Their titles tell. */
+    leads(email: string): boolean {
+      const { account } = JSON.parse(find(email)?.profile ?? '{}') as { account?: { jobTitle?: string } }
+      return /leder|sjef/i.test(account?.jobTitle ?? '')
+    },
     colleagues: (slug: string) =>
       db.all<Person>(
         'SELECT p.* FROM people p JOIN employees e ON e.email = p.email WHERE e.company = ? ORDER BY p.name',

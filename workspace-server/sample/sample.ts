@@ -29,6 +29,8 @@ export function openSample(core: Core, areas: Areas, size: Example['size'], data
     phone: phoneOf(index),
     companies: person.companies,
   }))
+  const conversation = (title: string) =>
+    core.db.get<Conversation>('SELECT * FROM conversations WHERE title = ?', title)
   core.db.transaction(() => {
     const isNew = !core.db.get('SELECT 1 FROM people LIMIT 1')
     addPeople(core)
@@ -39,7 +41,24 @@ export function openSample(core: Core, areas: Areas, size: Example['size'], data
     openAreas(core, areas, {
       size,
       email,
-      conversation: title => core.db.get<Conversation>('SELECT * FROM conversations WHERE title = ?', title),
+      conversation,
+      say(title, author, message) {
+        const place = conversation(title)
+        if (!place || core.messages.sent(author, message.clientToken)) return
+        core.messages.post(author, place.company, place.id, message)
+        // As old as what stood there last: the lists of conversations keep their order.
+        core.db.run(
+          `UPDATE messages SET created_at = ifnull((SELECT created_at FROM messages WHERE conversation_id = ?1 AND seq = ?2),
+             created_at) WHERE conversation_id = ?1 AND seq = ?2 + 1`,
+          place.id,
+          place.last_seq,
+        )
+        core.db.run(
+          'UPDATE members SET last_read_seq = last_read_seq + 1 WHERE conversation_id = ? AND last_read_seq = ?',
+          place.id,
+          place.last_seq,
+        )
+      },
     })
   })
   if (file && people.some(person => !passwords.has(person.email))) {
