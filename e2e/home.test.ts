@@ -28,7 +28,7 @@ test('back after a day, somebody sees what they missed', async ({ openApp }) => 
   // What was unread is read by opening it, and can still be summed up.
   await press(page, /^Ruter i dag/)
   const banner = page.getByRole('complementary', { name: 'Uleste meldinger' })
-  await banner.getByText('7 uleste meldinger').waitFor()
+  await banner.getByText('9 uleste meldinger').waitFor()
   await page.getByRole('button', { name: /^Ruter i dag, Fjordfrakt Transport$/ }).waitFor()
   await press(page, 'Oppsummer de uleste meldingene')
   await banner.getByText(/Amund Rud spør/).waitFor()

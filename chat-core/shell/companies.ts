@@ -44,6 +44,9 @@ export function companyFolders(
 
 const unreadIn = (rows: readonly Conversation[]) => rows.reduce((sum, row) => sum + (row.unread_count ?? 0), 0)
 
+/** Whose pages the sections show: that of the company which the lists are narrowed to, else that of the selected one. */
+export const shownCompany = (filter: string, selected: string) => (filter && filter !== DIRECT ? filter : selected)
+
 /** What the button says that opens the company picker. '' when there is nothing to say. */
 export function companyFilterLabel(request: CompanyRequest, companies: readonly Company[], home: string): string {
   const nameOf = (slug: string) => companies.find(company => company.slug === slug)?.name ?? slug

@@ -65,7 +65,9 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
 
   return (
     <footer className={styles.foot}>
-      {!editing && <QuickActions actions={row?.appearance?.quick_actions ?? []} onPrompt={addPrompt} />}
+      {!editing && (
+        <QuickActions conversation={ref} actions={row?.appearance?.quick_actions ?? []} onPrompt={addPrompt} />
+      )}
       <ComposerInput
         value={text}
         onChangeValue={change}

@@ -1,25 +1,36 @@
-import type { Appearance } from '../../chat-core/api/types.ts'
+import { parseRef } from '../../chat-core/api/refs.ts'
+import type { Appearance, ConversationRef } from '../../chat-core/api/types.ts'
+import { shownCompany } from '../../chat-core/shell/companies.ts'
 import { ChipRow, Pressable } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import { hasScreen } from '../shell/unbuilt.ts'
 import { useStores } from '../stores.tsx'
 import styles from './QuickActions.module.css'
 
-type QuickActionsProps = { actions: NonNullable<Appearance['quick_actions']>; onPrompt: (text: string) => void }
+type QuickActionsProps = {
+  conversation: ConversationRef
+  actions: NonNullable<Appearance['quick_actions']>
+  onPrompt: (text: string) => void
+}
 
 /** What the owners of a group have put within reach: a text to begin with, a screen, or a link. */
-export function QuickActions({ actions, onPrompt }: QuickActionsProps) {
-  const { shell } = useStores()
+export function QuickActions({ conversation, actions, onPrompt }: QuickActionsProps) {
+  const { chat, shell } = useStores()
   const openLink = useOpenLink()
-  const offered = actions.filter(({ kind, value }) => kind !== 'screen' || hasScreen(`screen:${value}`))
   function run({ kind, value }: (typeof actions)[number]) {
     if (kind === 'prompt') onPrompt(value)
-    else if (kind === 'screen') shell.getState().setTab(`screen:${value}`)
+    else if (kind === 'screen') openScreen(value)
     else void openLink(value)
   }
-  return offered.length > 0 && (
+  function openScreen(slug: string) {
+    const { company } = parseRef(conversation)
+    const { companyFilter, setCompanyFilter, setTab } = shell.getState()
+    // The page belongs to the group's company, which need not be the one whose pages are shown now.
+    if (company !== shownCompany(companyFilter, chat.getState().company)) setCompanyFilter(company)
+    setTab(`screen:${slug}`)
+  }
+  return actions.length > 0 && (
     <ChipRow>
-      {offered.map(action => (
+      {actions.map(action => (
         <Pressable key={action.label + action.value} className={styles.action} onPress={() => run(action)}>
           {action.label}
         </Pressable>

@@ -2,9 +2,10 @@ import { useCallback, useState } from 'react'
 import { ZeltoHttpError } from '../../chat-core/api/client.ts'
 import { fetchServerScreen } from '../../chat-core/api/chatApp.ts'
 import { makeRef } from '../../chat-core/api/refs.ts'
-import { DIRECT } from '../../chat-core/chat/rows.ts'
 import { readServerScreen } from '../../chat-core/serverScreens/nodes.ts'
+import { shownCompany } from '../../chat-core/shell/companies.ts'
 import { PillButton, ScrollArea, Spinner } from '../kit/index.ts'
+import { useReload } from '../shell/reload.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import styles from './ServerScreen.module.css'
 import { ServerScreenBody } from './ServerScreenBody.tsx'
@@ -16,7 +17,7 @@ export function ServerScreen({ slug }: { slug: string }) {
   const filter = useShell(state => state.companyFilter)
   const selected = useChat(state => state.company)
   const adoption = useChat(state => state.adoption)
-  const company = filter && filter !== DIRECT ? filter : selected
+  const company = shownCompany(filter, selected)
   const [tries, setTries] = useState(0)
   const load = useCallback(
     async () => readServerScreen(await fetchServerScreen(chat.getState().client, company, slug)),
@@ -24,6 +25,7 @@ export function ServerScreen({ slug }: { slug: string }) {
     [chat, adoption, company, slug, tries],
   )
   const answer = useLoaded(load)
+  useReload(() => setTries(tries + 1))
   const openConversation = (id: string) => void chat.getState().openConversation(makeRef(company, id))
 
   if (!answer) return <div className={styles.middle}><Spinner size={28} label="Henter siden" /></div>

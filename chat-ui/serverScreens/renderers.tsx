@@ -30,13 +30,21 @@ const scope = (className?: string): NodeRenderer => ({ node, ctx }) => (
   </DataScope>
 )
 
-const template: NodeRenderer = ({ node, ctx }) => (
-  <div className={styles.page}>
-    {textOf(node.props.title) && <h2 className={styles.templateTitle}>{textOf(node.props.title)}</h2>}
-    {textOf(node.props.subtitle) && <Text as="p" size="secondary" tone="muted">{textOf(node.props.subtitle)}</Text>}
-    <NodeList nodes={orderBySlot(node.children)} ctx={ctx} />
-  </div>
-)
+const template: NodeRenderer = ({ node, ctx }) => {
+  const title = textOf(node.props.title)
+  const subtitle = textOf(node.props.subtitle)
+  return (
+    <div className={styles.page}>
+      {(title || subtitle) && (
+        <header className={styles.head}>
+          {title && <h2 className={styles.templateTitle}>{title}</h2>}
+          {subtitle && <Text as="p" size="secondary" tone="muted">{subtitle}</Text>}
+        </header>
+      )}
+      <NodeList nodes={orderBySlot(node.children)} ctx={ctx} />
+    </div>
+  )
+}
 
 const serverNodeRenderers: Readonly<Record<string, NodeRenderer>> = {
   'page': scope(styles.page),

@@ -87,8 +87,9 @@ CREATE TABLE IF NOT EXISTS trucks (name TEXT PRIMARY KEY, place TEXT, state TEXT
     const bakers = ['Silje', 'Piotr', 'Jonas']
     for (let ago = 13; ago >= 0; ago -= 1) {
       const day = clock.iso(clock.now() - ago * DAY_MS).slice(0, 10)
+      const share = [0.45, 0.8, 0.75, 0.9, 1.1, 1.3, 1][new Date(day).getUTCDay()]!
       for (let tray = 0; tray < 14; tray += 1) {
-        const loaves = 36 + ((tray * 17 + (13 - ago) * 11) % 29)
+        const loaves = Math.round(share * (36 + ((tray * 17 + (13 - ago) * 11) % 29)))
         const minutes = 3 * 60 + tray * 12
         const time = [Math.floor(minutes / 60), minutes % 60].map(part => String(part).padStart(2, '0')).join(':')
         db.run(

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ENVIRONMENTS } from '../../common/settings.ts'
+import { createCaller } from '../testing/caller.ts'
+import { createWorkspace, type Workspace } from '../workspace.ts'
+
+let workspace: Workspace
+beforeEach(() => {
+  workspace = createWorkspace()
+})
+afterEach(() => workspace.close())
+
+/** Calls anything below `/api`, and answers the status with what came. */
+const as = (name: string) => async (path: string, body?: unknown) => {
+  const answer = await createCaller(workspace, name).fetch(`/api${path}`, {
+    method: body ? 'POST' : 'GET',
+    headers: { 'Content-Type': 'application/json' },
+    body: body ? JSON.stringify(body) : undefined,
+  })
+  return { status: answer.status, ...(await answer.json()) }
+}
+
+test('a proposal is decided once, by a leader, and the conversation hears of it', async () => {
+  const decide = (name: string, more: object = {}) =>
+    as(name)('/team-chat/operator/proposals/rabatt/decide', { company: 'solbakken', decision: 'approve', ...more })
+  expect(await decide('Marte')).toMatchObject({ status: 403, detail: 'Bare ledere kan avgjøre forslag.' })
+  expect(await decide('Ingrid')).toMatchObject({ status: 200, ok: true })
+  expect(await decide('Ingrid', { decision: 'reject' })).toMatchObject({
+    status: 409,
+    detail: 'Ingrid Aune har allerede godkjent dette.',
+  })
+  expect(await decide('Ingrid', { decision: 'reject', reason: 'For dyrt', anyway: true })).toMatchObject({ ok: true })
+  const { conversations } = await createCaller(workspace, 'Ingrid').get('/conversations?company=solbakken')
+  const row = conversations.find((one: any) => one.display_title === 'Kafé Måken')
+  expect(row.last_message_preview).toBe('Avvist: 10 % rabatt i juni: For dyrt')
+})
+
+test('an approval says in its answer why it was refused', async () => {
+  const path = '/cs/approvals/pakke-48210'
+  const company = 'fjordfrakt'
+  expect(await as('Jonas')(`${path}?company=${company}`)).toMatchObject({ status: 403 })
+  expect(await as('Sofie')(`${path}/approve`, { company })).toMatchObject({ ok: false, error: 'leader_required' })
+  expect(await as('Tariq')(`${path}/approve`, { company, overrides: { reply_text: 'Hei' } })).toMatchObject({ ok: true })
+  expect(await as('Ingrid')(`${path}/reject`, { company, reason: 'tone' })).toMatchObject({ error: 'not_pending' })
+  expect(await as('Ingrid')('/cs/approvals/x/reject', { company })).toMatchObject({ error: 'not_found' })
+  expect((await as('Ingrid')(`${path}?company=${company}`)).approval_request).toMatchObject({
+    status: 'executed',
+    decided_by: 'tariq.hussain@fjordfrakt.example',
+    metadata_json: { overrides: { reply_text: 'Hei' } },
+  })
+})
+
+test('each company has pages of its own, and links to the web lead somewhere', async () => {
+  const ingrid = as('Ingrid')
+  expect(await ingrid('/chat-app/screens/produksjon?company=fjordfrakt&vocab=2')).toMatchObject({ status: 404 })
+  expect(await as('Jonas')('/chat-app/screens/flaten?company=fjordfrakt')).toMatchObject({ status: 403 })
+  const { portal_href: href } = await ingrid('/chat-app/screens/produksjon?company=solbakken&vocab=2')
+  const report = await ingrid('/reports/production', { client: 'solbakken', day: 'today' })
+  expect([report.trays.length, report.week.length]).toEqual([14, 7])
+  expect(report.kinds.reduce((sum: number, { loaves }: any) => sum + loaves, 0)).toBe(report.today.loaves)
+
+  const statusOf = async (path: string) => (await workspace.fetch(new Request(ENVIRONMENTS.stage + path))).status
+  const pages = [href, '/zelto-ordrer?doc=1', '/tasks', '/kundeservice', '/s/zelto-pay']
+  expect(await Promise.all(pages.map(statusOf))).toEqual(pages.map(() => 200))
+  expect(await statusOf('/hemmelig')).toBe(404)
+})
+
+test('a message shows what its first link is about', async () => {
+  const ingrid = createCaller(workspace, 'Ingrid')
+  const { conversations } = await ingrid.get('/conversations?company=fjordfrakt')
+  const { conversation_id: id } = conversations.find((one: any) => one.display_title === 'Ruter i dag')
+  const { messages } = await ingrid.get(`/conversations/${id}/messages?company=fjordfrakt`)
+  expect(messages.map((message: any) => message.link_preview?.title).filter(Boolean)).toEqual(['Ordre 10482'])
+})
