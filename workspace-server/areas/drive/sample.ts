@@ -182,16 +182,15 @@ function writeTraces(core: Core, { email }: Example, budget: FileRow) {
   }
 }
 
-function shareInConversations(core: Core, { conversation, email }: Example) {
+function shareInConversations(core: Core, { email, say }: Example) {
   for (const [author, title, file, body] of [
     ['Ingrid', 'Kunngjøringer', HOURS, 'Åpningstidene i sommer er klare.'],
     ['Jonas', 'Levering til bakeriet', HOURS, 'Slik har vi åpent i sommer.'],
     ['Åse', 'Drift', HOURS, 'Heng gjerne opp denne i døra.'],
     ['Ingrid', 'Drift', LEASE, 'Her er den nye leieavtalen.'],
   ] as const) {
-    const { company, id } = conversation(title)!
     const attachments = [cardOf(findFile(core, file))]
-    core.messages.post(email(author), company, id, { body, attachments, clientToken: `example-${title}-${file}` })
+    say(title, email(author), { body, attachments, clientToken: `example-${title}-${file}` })
   }
 }
 
