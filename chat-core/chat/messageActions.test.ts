@@ -65,6 +65,10 @@ test('a conversation is marked read from the list, and a message is pinned', asy
   await ingrid.getState().refreshInbox()
   const row = () => findRow(ingrid.getState().conversations, ref)
   expect(row()?.unread_count).toBeGreaterThan(0)
+  workspace.faults.add({ path: '/api', status: 503 })
+  await actions.markConversationRead(ref)
+  expect(row()?.unread_count).toBeGreaterThan(0)
+  workspace.faults.clear()
   const marked = actions.markConversationRead(ref)
   expect(row()?.unread_count).toBe(0)
   await marked

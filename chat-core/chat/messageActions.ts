@@ -66,8 +66,12 @@ export function createMessageActions(
     const seq = findRow(get().conversations, ref)?.last_message_seq
     if (!seq) return
     const isCurrent = sameAccount(get)
-    const asRead = (row: Conversation) =>
-      ({ ...row, unread_count: 0, last_read_seq: Math.max(seq, row.last_read_seq ?? 0) })
+    const asRead = (row: Conversation): Conversation => ({
+      ...row,
+      // What has come since is still new.
+      ...((row.last_message_seq ?? 0) <= seq && { unread_count: 0 }),
+      last_read_seq: Math.max(seq, row.last_read_seq ?? 0),
+    })
     const texts = { failed: 'Kunne ikke merke som lest' }
     await rows.make(ref, row => row && asRead(row), async client => {
       if (!(await attempt('read', texts, () => postReadUpTo(client, ref, seq), true))) throw new Error(texts.failed)

@@ -16,7 +16,8 @@ type Place<Item, Key> = {
 export type OptimisticChanges<Item, Key = string> = {
   /**
    * Shows a change at once and sends it, as the account and company that are open now. When `send` fails, this change
-   * alone is taken back, and the failure passed on. `send` may answer what the server has made of the item.
+   * alone is taken back, and the failure passed on. `send` may answer what the server has made of the item. `change`
+   * runs again over whatever is told of the item meanwhile.
    */
   make(key: Key, change: Change<Item>, send: (client: ApiClient) => Promise<Change<Item> | void>): Promise<void>
   /** What to show of an item that the server has just told: the changes that it can't know yet stay. */
