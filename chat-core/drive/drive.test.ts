@@ -60,6 +60,14 @@ test('the rooms come by themselves once the server is back', async () => {
   expect(wire.count('/api/drive/spaces')).toBe(asked)
 })
 
+test('a document that a link has opened stays open when the rooms come', async () => {
+  const { drive } = follow(await office.signIn(INGRID))
+  office.workspace.faults.add({ path: '/api/drive/spaces', delay: 30, times: 1 })
+  await Promise.all([drive.getState().refreshSpaces(), drive.getState().openFile('leieavtale')])
+  expect(drive.getState()).toMatchObject({ activeId: 'leieavtale', active: { file_id: 'leieavtale' } })
+  expect(drive.getState().spaceId).not.toBeNull()
+})
+
 test('a person walks through folders, sorts, and finds what was trashed', async () => {
   const { drive, driveSort } = await openRoom(INGRID, 'Drift')
   await enter(drive, 'Fakturaer')

@@ -6,7 +6,7 @@ import { keepSame } from '../values.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { runChange } from './changes.ts'
 import type { Listing } from './listActions.ts'
-import { emptySpace, type DriveWorld, type SpaceActions } from './state.ts'
+import { closedFile, emptyList, type DriveWorld, type SpaceActions } from './state.ts'
 
 /** The rooms, and which of them is selected. There is always one, as long as there are any. */
 export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing): SpaceActions {
@@ -14,7 +14,9 @@ export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing
 
   function select(spaceId: string | null): void {
     listing.drop()
-    set({ ...emptySpace, spaceId })
+    // A link may have opened a document before the rooms were known.
+    const hadRoom = get().spaceId !== null
+    set({ ...emptyList, ...(hadRoom && closedFile), spaceId })
     if (spaceId) void get().refresh()
   }
 

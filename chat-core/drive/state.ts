@@ -108,8 +108,7 @@ export const closedFile = {
   actionError: null,
 } satisfies Partial<SpaceFields>
 
-export const emptySpace: SpaceFields = {
-  ...closedFile,
+export const emptyList = {
   path: [],
   query: '',
   trashed: false,
@@ -120,7 +119,9 @@ export const emptySpace: SpaceFields = {
   loadingMore: false,
   loaded: false,
   error: null,
-}
+} satisfies Partial<SpaceFields>
+
+const emptySpace: SpaceFields = { ...closedFile, ...emptyList }
 
 export const emptyDrive: DriveFields = {
   ...emptySpace,
