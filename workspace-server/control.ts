@@ -1,4 +1,5 @@
 import { Hono } from 'hono'
+import { ENVIRONMENTS } from '../common/settings.ts'
 import type { Fault, KeySwap } from './core/faults.ts'
 import type { SessionEnd } from './core/sessions.ts'
 import type { Workspace } from './workspace.ts'
@@ -7,7 +8,8 @@ import type { Workspace } from './workspace.ts'
  * The port for tests: makes a running workspace misbehave and looks behind its scenes. It answers on the loopback
  * address alone, and no web page may use it.
  */
-export function createControl({ faults, core, sms }: Workspace): Hono {
+export function createControl(workspace: Workspace): Hono {
+  const { faults, core, sms } = workspace
   const control = new Hono()
   control.use(async (c, next) => (c.req.header('origin') ? c.json({ error: 'Not for web pages.' }, 403) : next()))
   control.onError((error, c) => c.json({ error: error.message }, 400))
@@ -39,6 +41,19 @@ export function createControl({ faults, core, sms }: Workspace): Hono {
   control.post('/clock/advance', async c => {
     core.clock.advance((await c.req.json<{ milliseconds: number }>()).milliseconds)
     return c.json({ now: core.clock.iso() })
+  })
+  /** One of the example people rings another, and isn't in the room. */
+  control.post('/calls', async c => {
+    const { from, to, video } = await c.req.json<{ from: string; to: string; video?: boolean }>()
+    const company = core.people.companiesOf(from).find(({ slug }) => core.people.worksIn(to, slug))
+    if (!company) return c.json({ error: 'They share no company.' }, 400)
+    return workspace.fetch(
+      new Request(`${ENVIRONMENTS.stage}/api/mote/calls?company=${company.slug}`, {
+        method: 'POST',
+        headers: { cookie: workspace.signIn(from) },
+        body: JSON.stringify({ callees: [to], with_video: video !== false }),
+      }),
+    )
   })
   control.get('/sms', c => c.json({ sms }))
   return control

@@ -17,6 +17,7 @@ import { invitesArea } from './areas/invites.ts'
 import { keysArea } from './areas/keys.ts'
 import { languageArea } from './areas/language.ts'
 import { mailArea } from './areas/mail.ts'
+import { meetingsArea } from './areas/meetings/meetings.ts'
 import { messagesArea } from './areas/messages.ts'
 import { movingArea } from './areas/moving.ts'
 import { notificationsArea } from './areas/notifications.ts'
@@ -60,6 +61,7 @@ const AREAS: Areas = {
   workArea,
   bankArea,
   screensArea,
+  meetingsArea,
 }
 
 export type WorkspaceOptions = {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
-import { createCaller } from '../testing/caller.ts'
+import { callAs, createCaller } from '../testing/caller.ts'
 import { createWorkspace, type Workspace } from '../workspace.ts'
 
 let workspace: Workspace
@@ -9,15 +9,7 @@ beforeEach(() => {
 })
 afterEach(() => workspace.close())
 
-/** Calls anything below `/api`, and answers the status with what came. */
-const as = (name: string) => async (path: string, body?: unknown) => {
-  const answer = await createCaller(workspace, name).fetch(`/api${path}`, {
-    method: body ? 'POST' : 'GET',
-    headers: { 'Content-Type': 'application/json' },
-    body: body ? JSON.stringify(body) : undefined,
-  })
-  return { status: answer.status, ...(await answer.json()) }
-}
+const as = (name: string) => callAs(workspace, name)
 
 test('a proposal is decided once, by a leader, and the conversation hears of it', async () => {
   const decide = (name: string, more: object = {}) =>

@@ -1,7 +1,7 @@
-import { createHash, randomBytes } from 'node:crypto'
 import { Refusal } from '../core/answers.ts'
 import type { Area, Call } from '../core/core.ts'
 import { readBody, text, whole } from '../core/request.ts'
+import { hashOf, newSecret } from '../core/secrets.ts'
 import { seatOf } from './conversations.ts'
 
 const INVITE = '/api/team-chat/conversations/:id/invite'
@@ -42,11 +42,11 @@ export const invitesArea: Area = {
       const id = changeable(c)
       const body = await readBody(c)
       const days = Math.min(Math.max(whole(body.days) ?? 7, 1), 90)
-      const token = randomBytes(32).toString('base64url')
+      const token = newSecret()
       db.run(
         'INSERT OR REPLACE INTO invites (conversation_id, token_hash, expires_at, allow_guests) VALUES (?, ?, ?, ?)',
         id,
-        hash(token),
+        hashOf(token),
         clock.iso(clock.now() + days * DAY_MS),
         body.allow_guests === true,
       )
@@ -65,7 +65,7 @@ export const invitesArea: Area = {
       const invite = current(id)
       const conversation = conversations.find(id)
       const company = c.req.query('company') ?? ''
-      const valid = invite?.token_hash === hash(text(body.token)) && conversation?.company === company
+      const valid = invite?.token_hash === hashOf(text(body.token)) && conversation?.company === company
       if (!valid) throw new Refusal(404, 'Invitasjonen er utløpt eller trukket tilbake.')
       const guest = !people.worksIn(c.var.me, company)
       if (guest && !invite.allow_guests) throw new Refusal(403, 'Invitasjonen gjelder bare ansatte i firmaet.')
@@ -88,8 +88,4 @@ export const invitesArea: Area = {
       return c.json({ conversation_id: conversation.id, guest })
     })
   },
-}
-
-function hash(token: string): string {
-  return createHash('sha256').update(token).digest('hex')
 }

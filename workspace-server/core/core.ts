@@ -8,6 +8,7 @@ import type { Database } from './database.ts'
 import { createEvents, EVENT_TABLES } from './events.ts'
 import type { Faults } from './faults.ts'
 import { createFiles, FILE_TABLES } from './files.ts'
+import { createMedia, MEDIA_TABLES } from './media.ts'
 import { createMessages, MESSAGE_TABLES, type NewMessage } from './messages.ts'
 import { createPeople, PEOPLE_TABLES } from './people.ts'
 import { createSessions, SESSION_TABLES } from './sessions.ts'
@@ -22,7 +23,16 @@ export type Core = ReturnType<typeof createCore>
 export function createCore(db: Database, clock: Clock, faults: Faults, data?: string) {
   defineTables(
     db,
-    PEOPLE_TABLES + SESSION_TABLES + EVENT_TABLES + CONVERSATION_TABLES + MESSAGE_TABLES + FILE_TABLES + COMMAND_TABLES,
+    [
+      PEOPLE_TABLES,
+      SESSION_TABLES,
+      EVENT_TABLES,
+      CONVERSATION_TABLES,
+      MESSAGE_TABLES,
+      FILE_TABLES,
+      COMMAND_TABLES,
+      MEDIA_TABLES,
+    ].join(''),
   )
   const events = createEvents(db)
   const people = createPeople(db, clock)
@@ -34,6 +44,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
   const files = createFiles(db, clock)
   const bodies = createBodies(data)
   const commands = createCommands(db)
+  const media = createMedia(db)
   const assistant = localAssistant
   return {
     db,
@@ -49,6 +60,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
     files,
     bodies,
     commands,
+    media,
     webPages,
   }
 }

@@ -26,6 +26,8 @@ export type Signal =
   | { kind: 'typing'; conversationId: string }
   /** Concerns one person alone: their flags, their membership. Without a conversation all their lists. */
   | { kind: 'person'; email: string; conversationId?: string }
+  /** Somebody is rung, or a call has stopped ringing. */
+  | { kind: 'rings' }
   | { kind: 'signed-out'; email: string }
   /** The workspace stops: every stream ends. */
   | { kind: 'closing' }

@@ -1,7 +1,7 @@
-import { createHash, randomBytes } from 'node:crypto'
 import type { Clock } from './clock.ts'
 import type { Database } from './database.ts'
 import type { Events } from './events.ts'
+import { hashOf, newSecret } from './secrets.ts'
 
 export const SESSION_TABLES = `
 CREATE TABLE IF NOT EXISTS sessions (
@@ -26,10 +26,10 @@ export type Sessions = ReturnType<typeof createSessions>
 
 export function createSessions(db: Database, clock: Clock, events: Events) {
   const start = (email: string, startedAt = clock.now()) => {
-    const token = randomBytes(32).toString('base64url')
+    const token = newSecret()
     db.run(
       'INSERT INTO sessions (token_hash, email, started_at, renewed_at) VALUES (?, ?, ?, ?)',
-      hash(token),
+      hashOf(token),
       email,
       startedAt,
       clock.now(),
@@ -39,7 +39,7 @@ export function createSessions(db: Database, clock: Clock, events: Events) {
   const find = (token: string) =>
     db.get<{ email: string; started_at: number; renewed_at: number; revoked: number }>(
       'SELECT * FROM sessions WHERE token_hash = ?',
-      hash(token),
+      hashOf(token),
     )
 
   return {
@@ -60,7 +60,7 @@ export function createSessions(db: Database, clock: Clock, events: Events) {
     /** A new token in place of a lapsed one. */
     renew(token: string): string {
       const session = find(token)!
-      db.run('DELETE FROM sessions WHERE token_hash = ?', hash(token))
+      db.run('DELETE FROM sessions WHERE token_hash = ?', hashOf(token))
       return start(session.email, session.started_at)
     },
     /** Ends every session of a person, as an administrator or the passing of time would. */
@@ -73,8 +73,4 @@ export function createSessions(db: Database, clock: Clock, events: Events) {
       events.signal({ kind: 'signed-out', email })
     },
   }
-}
-
-function hash(token: string): string {
-  return createHash('sha256').update(token).digest('hex')
 }

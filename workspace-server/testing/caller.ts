@@ -37,3 +37,16 @@ export function createCaller(workspace: Workspace, firstName: string): Caller {
     fetch: transport,
   }
 }
+
+/** Calls anything below `/api`, and answers the status with what came: a GET, or a POST when there is a body. */
+export function callAs(workspace: Workspace, firstName: string) {
+  const { fetch } = createCaller(workspace, firstName)
+  return async (path: string, body?: unknown): Promise<any> => {
+    const answer = await fetch(`/api${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { 'Content-Type': 'application/json' },
+      body: body ? JSON.stringify(body) : undefined,
+    })
+    return { status: answer.status, ...(await answer.json()) }
+  }
+}

@@ -1,0 +1,165 @@
+import { randomInt, randomUUID } from 'node:crypto'
+import { Refusal } from '../../core/answers.ts'
+import type { App, Call, Core } from '../../core/core.ts'
+import { optionalText, readBody } from '../../core/request.ts'
+import type { RoomRow } from './tables.ts'
+
+const ROOMS = '/api/mote/rooms'
+const GUEST_POLICIES: readonly unknown[] = ['lobby', 'open', 'closed'] satisfies RoomRow['guest_policy'][]
+
+/** Meetings: a list for each company, and what happens in the one that somebody is in. */
+export function roomRoutes(app: App, core: Core) {
+  const { clock, db, media, people } = core
+
+  /** A call is nobody's business but theirs who took part in it. */
+  app.get(ROOMS, c => {
+    const company = companyOf(c, core)
+    const rooms = db.all<RoomRow>(
+      `SELECT * FROM meeting_rooms r WHERE company = ?1 AND (context_kind IS NULL OR created_by = ?2
+         OR EXISTS (SELECT 1 FROM meeting_rings WHERE code = r.join_code AND callee = ?2))
+       ORDER BY created_at DESC`,
+      company,
+      c.var.me,
+    )
+    return c.json({ rooms: rooms.map(roomRecord) })
+  })
+
+  app.post(ROOMS, async c => {
+    const company = companyOf(c, core)
+    const body = await readBody(c)
+    const start = optionalText(body.scheduled_start)
+    if (start && Number.isNaN(Date.parse(start))) throw new Refusal(400, 'Tidspunktet kan ikke leses.')
+    const room = addRoom(core, c.var.me, company, {
+      title: optionalText(body.title) ?? null,
+      guest_policy: GUEST_POLICIES.includes(body.guest_policy)
+        ? (body.guest_policy as RoomRow['guest_policy'])
+        : 'lobby',
+      scheduled_start: start ? clock.iso(Date.parse(start)) : null,
+    })
+    return c.json({ room: roomRecord(room) })
+  })
+
+  app.get(`${ROOMS}/:code`, c => {
+    const room = roomOf(c, core)
+    const participants = media.people(room.join_code).map(({ identity, name }) => ({
+      identity,
+      name,
+      role: identity === identityOf(room.created_by) ? 'host' : 'participant',
+    }))
+    return c.json({ room: roomRecord(room), participants, lobby: [], role: roleOf(c, room) })
+  })
+
+  /** The code alone finds the room: whoever follows a link needn't know whose meeting it is. */
+  app.post(`${ROOMS}/:code/join`, c => {
+    const found = findRoom(core, c.req.param('code'))
+    if (!found || !people.worksIn(c.var.me, found.company)) throw new Refusal(404, 'Møtet finnes ikke.')
+    requireLive(found)
+    const room = openRoom(core, found)
+    return c.json({ ok: true, ...seatIn(core, c.var.me, room), role: roleOf(c, room), company: room.company })
+  })
+
+  app.post(`${ROOMS}/:code/end`, c => {
+    const room = roomOf(c, core)
+    requireHost(c, room)
+    endRoom(core, room)
+    return c.json({ ok: true })
+  })
+}
+
+export function companyOf(c: Call, { people }: Core): string {
+  const company = c.req.query('company') ?? ''
+  people.requireCompany(c.var.me, company)
+  return company
+}
+
+/** The room that a path names, in the company that the query names. */
+export function roomOf(c: Call, core: Core): RoomRow {
+  const company = companyOf(c, core)
+  const room = findRoom(core, c.req.param('code') ?? '')
+  if (room?.company !== company) throw new Refusal(404, 'Møtet finnes ikke.')
+  return room
+}
+
+export function requireLive({ status }: RoomRow) {
+  if (status === 'ended') throw new Refusal(410, 'Møtet er avsluttet.')
+}
+
+export function requireHost(c: Call, room: RoomRow) {
+  if (roleOf(c, room) !== 'host') throw new Refusal(403, 'Bare verten kan gjøre dette.')
+}
+
+const roleOf = (c: Call, room: RoomRow) => (room.created_by === c.var.me ? 'host' : 'participant')
+
+/** What everybody else in the media room knows a colleague by. */
+export const identityOf = (email: string) => `u:${email}`
+
+/** Lets a colleague into the media room. */
+export function seatIn({ media, people }: Core, me: string, room: RoomRow) {
+  const seat = { room: room.join_code, identity: identityOf(me), name: people.find(me)?.name ?? '' }
+  return { token: media.token(seat), livekit_url: media.url, room: roomRecord(room) }
+}
+
+export function roomRecord({ company: _company, ...record }: RoomRow) {
+  return record
+}
+
+type NewRoom = Partial<Pick<RoomRow, 'title' | 'guest_policy' | 'scheduled_start' | 'context_kind' | 'context_key'>>
+
+export function addRoom({ clock, db }: Core, host: string, company: string, wanted: NewRoom): RoomRow {
+  const room: RoomRow = {
+    room_key: randomUUID(),
+    join_code: newCode(),
+    company,
+    title: wanted.title ?? null,
+    status: wanted.scheduled_start ? 'scheduled' : 'open',
+    guest_policy: wanted.guest_policy ?? 'lobby',
+    context_kind: wanted.context_kind ?? null,
+    context_key: wanted.context_key ?? null,
+    created_by: host,
+    scheduled_start: wanted.scheduled_start ?? null,
+    opened_at: wanted.scheduled_start ? null : clock.iso(),
+    ended_at: null,
+    created_at: clock.iso(),
+  }
+  insertRoom(db, room)
+  return room
+}
+
+export function insertRoom(db: Core['db'], room: RoomRow) {
+  const columns = Object.keys(room)
+  db.run(
+    `INSERT INTO meeting_rooms (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
+    ...Object.values(room),
+  )
+}
+
+/** Everybody is out, and nobody is rung for it any more. */
+export function endRoom({ clock, db, events, media }: Core, room: RoomRow) {
+  db.transaction(() => {
+    db.run(
+      `UPDATE meeting_rooms SET status = 'ended', ended_at = ? WHERE join_code = ? AND status <> 'ended'`,
+      clock.iso(),
+      room.join_code,
+    )
+    db.run(`UPDATE meeting_rings SET state = 'cancelled' WHERE code = ? AND state = 'ringing'`, room.join_code)
+    events.signal({ kind: 'rings' })
+  })
+  media.close(room.join_code)
+}
+
+const findRoom = ({ db }: Core, code: string) =>
+  db.get<RoomRow>('SELECT * FROM meeting_rooms WHERE join_code = ?', code.toLowerCase())
+
+/** A planned meeting begins with whoever comes first. */
+function openRoom({ clock, db }: Core, room: RoomRow): RoomRow {
+  if (room.status === 'open') return room
+  const opened = clock.iso()
+  db.run(`UPDATE meeting_rooms SET status = 'open', opened_at = ? WHERE join_code = ?`, opened, room.join_code)
+  return { ...room, status: 'open', opened_at: opened }
+}
+
+const CODE_LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
+
+function newCode(): string {
+  return Array.from({ length: 8 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join('')
+}

@@ -1,0 +1,45 @@
+export const MEETING_TABLES = `
+CREATE TABLE IF NOT EXISTS meeting_rooms (
+  room_key TEXT PRIMARY KEY, join_code TEXT NOT NULL UNIQUE, company TEXT NOT NULL, title TEXT, status TEXT NOT NULL,
+  guest_policy TEXT NOT NULL, context_kind TEXT, context_key TEXT, created_by TEXT NOT NULL, scheduled_start TEXT,
+  opened_at TEXT, ended_at TEXT, created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS meeting_rooms_of_company ON meeting_rooms (company, created_at);
+CREATE TABLE IF NOT EXISTS meeting_rings (
+  code TEXT NOT NULL, callee TEXT NOT NULL, caller TEXT NOT NULL, with_video INTEGER NOT NULL, state TEXT NOT NULL,
+  rings_until TEXT NOT NULL, created_at TEXT NOT NULL, caller_left_at TEXT, PRIMARY KEY (code, callee)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS meeting_rings_now ON meeting_rings (callee) WHERE state = 'ringing';
+`
+
+export type RoomRow = {
+  room_key: string
+  /** What people join with; the media room has the same name. */
+  join_code: string
+  company: string
+  title: string | null
+  status: 'open' | 'scheduled' | 'ended'
+  /** Guests wait for the host, walk in, or stay out. */
+  guest_policy: 'lobby' | 'open' | 'closed'
+  /** A call comes from a conversation; `context_key` names it as `company:id`. */
+  context_kind: 'chat_conversation' | null
+  context_key: string | null
+  /** The host. */
+  created_by: string
+  scheduled_start: string | null
+  opened_at: string | null
+  ended_at: string | null
+  created_at: string
+}
+
+export type RingRow = {
+  code: string
+  callee: string
+  caller: string
+  with_video: number
+  state: 'ringing' | 'answered' | 'declined' | 'missed' | 'cancelled'
+  rings_until: string
+  created_at: string
+  /** Since when the caller is gone from the room. */
+  caller_left_at: string | null
+}
