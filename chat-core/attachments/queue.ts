@@ -91,6 +91,10 @@ export function createAttachmentQueue(
   const jobs = new Map<string, Job>()
   /** Words whose file failed while another account was open. They go back to their draft when theirs opens. */
   let returning: { account: string; conversationId: ConversationRef; text: string }[] = []
+  const openAccount = () => {
+    const { session } = chat.getState()
+    return session && accountId(session)
+  }
   let uploads = 0
   let pictures: Promise<unknown> = Promise.resolve()
 
@@ -258,11 +262,6 @@ export function createAttachmentQueue(
 
     const nowText = () => new Date(clock.now()).toISOString()
 
-    const openAccount = () => {
-      const { session } = chat.getState()
-      return session && accountId(session)
-    }
-
     onAccountChange(chat, () => {
       const account = openAccount()
       for (const { id, status } of get().items) {
@@ -319,15 +318,13 @@ export function createAttachmentQueue(
     }
   })
   store.subscribe(({ items }) => {
-    const { session, keepCaptions } = chat.getState()
-    const account = session && accountId(session)
-    keepCaptions(items.flatMap(item => {
+    const account = openAccount()
+    chat.getState().keepCaptions(items.flatMap(item => {
       const { id, caption, conversationId, status } = item
-      // Refused files have no job, and only the open account has any.
+      // Refused files have no job, and only the open account has any of them.
       const isOurs = (jobs.get(id)?.account ?? account) === account
-      return caption && isOurs && isOnItsWay(item)
-        ? [{ conversationId, text: caption, isUploading: status === 'uploading' }]
-        : []
+      if (!caption || !isOurs || !isOnItsWay(item)) return []
+      return [{ conversationId, text: caption, isUploading: status === 'uploading' }]
     }))
   })
   return store

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { accountId } from '../../common/account.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { buildConversationLink } from '../api/refs.ts'
 import type { ConversationRef } from '../api/types.ts'
@@ -100,11 +101,13 @@ test('an answer to a secure conversation leaves encrypted or not at all', async 
   const { engine } = device.store.getState()
   const posted: string[] = []
   const wire = createWire(office.workspace, INGRID)
+  let lies = false
   const chat = await office.signIn(INGRID, {
     secure: engine,
     fetch: async (url, init) => {
       if (init.method === 'POST' && url.includes('/messages')) posted.push(String(init.body))
-      return wire.fetch(url, init)
+      const answer = await wire.fetch(url, init)
+      return lies ? new Response((await answer.text()).replaceAll('"mode":"secure"', '"mode":null'), answer) : answer
     },
   })
   await chat.getState().startDirect(JONAS, undefined, { secure: true })
@@ -125,4 +128,12 @@ test('an answer to a secure conversation leaves encrypted or not at all', async 
   expect(posted.join()).not.toMatch(/Takk|Lønna/)
   await chat.getState().openConversation(ref)
   expect(chat.getState().thread!.messages.map(message => message.body)).toEqual(['Lønna di er klar', 'Takk skal du ha'])
+
+  // While another account is open, its own saved keys know of the conversation, whatever the server says.
+  lies = true
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  const jonas = { accountId: accountId(sessionOf(JONAS)), deviceName: 'Mac', platform: 'macos' }
+  await device.store.getState().attach(device.storage, jonas)
+  await expect(handleNotificationAction(data, 'reply', 'Takk igjen', '2')).rejects.toMatchObject({ message: '' })
+  expect(posted).toHaveLength(2)
 })
