@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import type { DriveFile, DriveFolder, DriveFolderDetail } from '../api/driveRecords.ts'
+import type { DriveFile, DriveFilters, DriveFolder, DriveFolderDetail } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { downloadFiles, moveFiles, renameDriveFolder, renameFile, restoreFiles, trashFiles } from './bulk.ts'
@@ -23,6 +23,8 @@ export type WorkspaceOverlay =
   | { kind: 'share'; fileIds: readonly string[] }
   | { kind: 'grant'; file: DriveFile }
   | { kind: 'preview'; fileId: string }
+  /** Asks what the list is to be narrowed to. */
+  | { kind: 'filter'; by: keyof DriveFilters }
 
 /** Says at the bottom of the list what has happened. A new one takes the place of the old. */
 export type FilesNotice = { text: string; undo?: () => void }
@@ -92,17 +94,30 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
     /** A list across rooms still holds what was moved, and what came back. */
     const refreshView = () => void driveViews.getState().renew()
 
+    /** Lets go of documents that are about to leave the list. Arrow keys then go on from where they were. */
+    function letGo(fileIds: readonly string[]): () => void {
+      const order = shownList(stores).files.map(file => file.file_id)
+      const leaving = new Set(fileIds)
+      const before = order[order.findIndex(id => leaving.has(id)) - 1] ?? null
+      return () => {
+        driveSelection.getState().clear()
+        driveSelection.setState({ anchor: before })
+      }
+    }
+
     async function trash(fileIds: readonly string[]): Promise<void> {
+      const clear = letGo(fileIds)
       const { done, files } = await trashFiles(world, fileIds)
       if (done === 0) return
-      driveSelection.getState().clear()
+      clear()
       notify(bulkResultText('trash', done), () => void restoreFiles(world, files).then(refreshView))
     }
 
     async function restore(fileIds: readonly string[]): Promise<void> {
+      const clear = letGo(fileIds)
       const { done } = await restoreFiles(world, listed(fileIds))
       if (done === 0) return
-      driveSelection.getState().clear()
+      clear()
       notify(bulkResultText('restore', done))
     }
 
@@ -223,9 +238,10 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
 
       async moveFilesTo(fileIds, folderId) {
         set({ overlay: null })
+        const clear = letGo(fileIds)
         const { done } = await moveFiles(world, fileIds, folderId)
         if (done === 0) return
-        driveSelection.getState().clear()
+        clear()
         notify(bulkResultText('move', done))
         refreshView()
       },

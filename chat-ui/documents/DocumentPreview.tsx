@@ -8,7 +8,11 @@ import { useStores } from '../stores.tsx'
 import { DocumentNote, DocumentView } from './DocumentView.tsx'
 
 /** What is in a file, or in one of its versions; or why that can't be shown. Fills the place that it gets. */
-export function DocumentPreview({ file, version }: { file: DriveFile; version?: DriveVersion }) {
+export function DocumentPreview({ file, version, isSmall }: {
+  file: DriveFile
+  version?: DriveVersion
+  isSmall?: boolean
+}) {
   const { chat } = useStores()
   const { file_id: fileId, status } = file
   const versionId = version?.version_id ?? file.current_version_id
@@ -28,5 +32,5 @@ export function DocumentPreview({ file, version }: { file: DriveFile; version?: 
     return <DocumentNote text="Artifacten kan ennå ikke vises i appen på telefonen. Åpne den i Zelto på nett." />
   }
   if (kind === 'none') return <DocumentNote text={reason ?? noPreviewText} />
-  return <DocumentView load={load} label={version ? filename : driveFileName(file)} />
+  return <DocumentView load={load} label={version ? filename : driveFileName(file)} isSmall={isSmall} />
 }

@@ -12,13 +12,18 @@ const unreadablePdfText = 'Kunne ikke vise PDF-en her. Bruk «Last ned» for å 
  * A stored picture or PDF, as large as the place that it gets. `load` fetches it and rejects with a text for the person;
  * pass the same function for as long as the same document shall be shown.
  */
-export function DocumentView({ load, label }: { load: LoadDocument; label: string }) {
+export function DocumentView({ load, label, isSmall }: {
+  load: LoadDocument
+  label: string
+  /** There is no room for buttons that zoom and turn pages. */
+  isSmall?: boolean
+}) {
   const { document, error } = useLoadedDocument(load)
   if (error) return <DocumentNote text={error} />
   return (
     <div className={styles.view}>
       {!document && <Waiting />}
-      {document?.type === 'application/pdf' && <Pdf key={document.url} document={document} label={label} />}
+      {document?.type === 'application/pdf' && <Pdf key={document.url} {...{ document, label, isSmall }} />}
       {document?.type.startsWith('image/') && <Picture key={document.url} document={document} label={label} />}
     </div>
   )
@@ -42,13 +47,17 @@ function Picture({ document: { url }, label }: { document: LoadedDocument; label
 }
 
 /** The engine's own viewer, without its column of small pages. */
-function Pdf({ document: { url, isSound }, label }: { document: LoadedDocument; label: string }) {
+function Pdf({ document: { url, isSound }, label, isSmall }: {
+  document: LoadedDocument
+  label: string
+  isSmall?: boolean
+}) {
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>(isSound ? 'loading' : 'failed')
   if (state === 'failed') return <DocumentNote text={unreadablePdfText} />
   return (
     <>
       <iframe
-        src={`${url}#navpanes=0&view=FitH`}
+        src={`${url}#navpanes=0&view=FitH${isSmall ? '&toolbar=0' : ''}`}
         title={label}
         referrerPolicy="no-referrer"
         onLoad={() => setState('ready')}

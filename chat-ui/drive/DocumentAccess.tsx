@@ -44,7 +44,10 @@ export function DocumentAccess({ fileId, onGrant }: { fileId: string; onGrant: (
 }
 
 /** Gives somebody access to the document whose access was loaded last. */
-export function GrantDocumentAccessDialog({ onClose }: { onClose: () => void }) {
+export function GrantDocumentAccessDialog({ onGranted, onClose }: {
+  onGranted?: (email: string) => void
+  onClose: () => void
+}) {
   const { driveGrants } = useStores()
   const { targetId, error, busy, add, load } = useStore(driveGrants)
   const [access, setAccess] = useState(noAccess)
@@ -55,7 +58,9 @@ export function GrantDocumentAccessDialog({ onClose }: { onClose: () => void }) 
     if (error && targetId) void load(targetId)
   }
   const grant = async () => {
-    if (await add({ principal_type: 'user', email, role: access.role })) onClose()
+    if (!(await add({ principal_type: 'user', email, role: access.role }))) return
+    onGranted?.(email)
+    onClose()
   }
   return (
     <Sheet dialog role="dialog" title="Gi tilgang" accessibilityLabel="Gi tilgang til dokumentet" onClose={close}>

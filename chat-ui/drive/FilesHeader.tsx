@@ -1,5 +1,7 @@
+import { useStore } from 'zustand'
 import type { DriveUploadProgress } from '../../chat-core/drive/state.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
+import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
 import { groupSpacesForPicker, hasPermission, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
 import { Icon } from '../icons/index.ts'
 import {
@@ -26,6 +28,7 @@ export function FilesHeader({ onDialog }: { onDialog: (dialog: FilesDialog) => v
           <Rooms />
           <DriveBreadcrumb />
           <Search />
+          <Filtered />
           <Actions onDialog={onDialog} />
           <UploadLine />
         </div>
@@ -70,6 +73,21 @@ function Search() {
       aria-label="Søk i rommet"
       value={text}
       onChange={setText}
+    />
+  )
+}
+
+/** Filters are set in wider windows, and still hold in this one. */
+function Filtered() {
+  const { driveSort } = useStores()
+  const isFiltered = useStore(driveSort, state => hasDriveFilters(state.filters))
+  return isFiltered && (
+    <PillButton
+      icon="filter"
+      label="Fjern filtre"
+      accessibilityLabel="Fjern alle filtre"
+      className={styles.filtered}
+      onPress={() => driveSort.getState().clearFilters()}
     />
   )
 }

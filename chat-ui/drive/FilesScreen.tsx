@@ -1,32 +1,46 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
-import { PromptDialog } from '../kit/index.ts'
+import { PromptDialog, useWindowSize } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
 import { useReload } from '../shell/reload.ts'
 import { useDrive, useShell, useStores } from '../stores.tsx'
 import { DocumentScreen } from './DocumentScreen.tsx'
 import styles from './drive.module.css'
 import { FilesList } from './FilesList.tsx'
+import { filesLayoutFor } from './layout.ts'
 import { NewRoomDialog } from './NewRoomDialog.tsx'
 import { RoomSearch } from './RoomSearch.tsx'
 import { RoomSettingsDialog } from './RoomSettingsDialog.tsx'
+import { FilesWorkspace } from './workspace/FilesWorkspace.tsx'
 
 export type FilesDialog = 'folder' | 'room' | 'settings'
 
 /** The person's files: one open document, or the rooms and folders that lead to it. */
 export function FilesScreen() {
+  const layout = filesLayoutFor(useWindowSize().width)
   const hasDocument = useDrive(state => state.activeId !== null)
+  const { drive } = useStores()
   const [dialog, setDialog] = useState<FilesDialog | null>(null)
   const space = useDrive(selectedSpace)
   const close = () => setDialog(null)
+  const open = useCallback((next: FilesDialog) => {
+    // What went wrong before has nothing to do with it.
+    drive.getState().dismissError()
+    setDialog(next)
+  }, [drive])
   useRooms()
-  useMenuCommands(setDialog)
+  useMenuCommands(open)
+  useLeaving()
   return (
     <div className={styles.screen}>
       {/* It keeps its place while a document lies over it. */}
       <div className={styles.list} inert={hasDocument}>
-        <RoomSearch><FilesList onDialog={setDialog} /></RoomSearch>
+        <RoomSearch>
+          {layout.workspace
+            ? <FilesWorkspace inspector={layout.inspector} onDialog={open} />
+            : <FilesList onDialog={open} />}
+        </RoomSearch>
       </div>
       {hasDocument && <DocumentScreen />}
       {dialog === 'folder' && <NewFolderDialog onClose={close} />}
@@ -34,6 +48,12 @@ export function FilesScreen() {
       {dialog === 'settings' && space && hasPermission(space, 'share') && <RoomSettingsDialog space={space} onClose={close} />}
     </div>
   )
+}
+
+/** Whoever comes back to Files begins without a selection. */
+function useLeaving(): void {
+  const { driveSelection } = useStores()
+  useEffect(() => () => driveSelection.getState().clear(), [driveSelection])
 }
 
 function NewFolderDialog({ onClose }: { onClose: () => void }) {

@@ -12,7 +12,7 @@ import { useStores } from '../../stores.tsx'
 import { useToday } from '../../useToday.ts'
 import { useMore } from '../useMore.ts'
 import { FileThumb } from './FileThumb.tsx'
-import { useKeptRows, useListRows, useReveal, type ListHandle, type ListRow } from './listRows.ts'
+import { useFocusInList, useKeptRows, useListRows, useReveal, type ListHandle, type ListRow } from './listRows.ts'
 import { RenameField } from './RenameField.tsx'
 import styles from './tiles.module.css'
 import { useShownList } from './shownList.ts'
@@ -32,6 +32,7 @@ export function FileGrid({ ref, empty }: { ref: Ref<ListHandle>; empty: ReactNod
   const perLine = useTilesPerLine(scroller)
   const lines = useMemo(() => linesOf(rows, perLine), [rows, perLine])
   const askForMore = useMore(scroller, 0.5)
+  useFocusInList(scroller)
   useReveal(ref, scroller, rows, place =>
     list.current?.scrollToIndex(Math.floor(place / perLine), { align: 'nearest' }))
   return (

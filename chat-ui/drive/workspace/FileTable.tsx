@@ -8,7 +8,7 @@ import { useToday } from '../../useToday.ts'
 import { useMore } from '../useMore.ts'
 import { FileRow } from './FileRow.tsx'
 import { FolderRow } from './FolderRow.tsx'
-import { useKeptRows, useListRows, useReveal, type ListHandle } from './listRows.ts'
+import { useFocusInList, useKeptRows, useListRows, useReveal, type ListHandle } from './listRows.ts'
 import styles from './rows.module.css'
 import { useShownList, useView } from './shownList.ts'
 import type { RunFileVerb } from './useFileVerb.ts'
@@ -25,6 +25,7 @@ export function FileTable({ ref, runVerb, empty }: { ref: Ref<ListHandle>; runVe
   const list = useRef<VirtualizerHandle>(null)
   const askForMore = useMore(scroller, 0.35)
   const askWhereShared = useSharedIn(list)
+  useFocusInList(scroller)
   useReveal(ref, scroller, rows, place => list.current?.scrollToIndex(place, { align: 'nearest' }))
   useEffect(askWhereShared, [askWhereShared, rows])
   return (

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { Renaming } from '../../../chat-core/drive/selection.ts'
 import { useKeys } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
@@ -16,8 +16,17 @@ export function RenameField({ row: { kind, id, text: before }, name }: { row: Re
     if (text.trim() && text.trim() !== name) void driveWorkspace.getState().rename({ kind, id, text })
   }
   useKeys({ Escape: stop, Enter: commit })
+  const field = useRef<HTMLInputElement>(null)
+  useLayoutEffect(() => {
+    const row = field.current?.closest('[role=listitem]')
+    // Once the field is out of the page, unless the person has gone elsewhere.
+    return () => queueMicrotask(() => {
+      if (document.activeElement === document.body) row?.querySelector('button')?.focus()
+    })
+  }, [])
   return (
     <input
+      ref={field}
       className={styles.rename}
       aria-label="Nytt navn"
       autoFocus

@@ -21,10 +21,12 @@ export function SelectionBar({ files, runVerb }: { files: readonly DriveFile[]; 
           <Pressable
             key={verb}
             className={classes(styles.action, danger && styles.danger)}
+            aria-label={label}
+            title={label}
             disabled={busy}
             onPress={() => runVerb(verb, files.map(file => file.file_id))}
           >
-            <Icon name={icon} size={13} />{label}
+            <Icon name={icon} size={13} /><span>{label}</span>
           </Pressable>
         )
       })}

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
 import type { PickedFile } from '../../../chat-core/api/types.ts'
-import { spaceKindLabel } from '../../../chat-core/drive/spaces.ts'
+import { hasPermission, spaceKindLabel } from '../../../chat-core/drive/spaces.ts'
 import { selectedSpace } from '../../../chat-core/drive/state.ts'
 import { hasActiveUploads } from '../../../chat-core/drive/uploadQueue.ts'
 import { driveViewLabels, SHORTEST_DRIVE_QUERY } from '../../../chat-core/drive/views.ts'
@@ -63,6 +63,10 @@ function Actions({ onUpload, onDialog }: Omit<WorkspaceHeaderProps, 'layout'>) {
   const { driveUploads } = useStores()
   const isReadOnly = useDrive(state => !state.spaceId || state.trashed)
   const busy = useDrive(state => state.busy)
+  const hasSettings = useDrive(state => {
+    const space = selectedSpace(state)
+    return space !== null && hasPermission(space, 'share')
+  })
   const isUploading = useStore(driveUploads, state => hasActiveUploads(state.items))
   const upload = async () => {
     const files = await pickFiles()
@@ -71,6 +75,9 @@ function Actions({ onUpload, onDialog }: Omit<WorkspaceHeaderProps, 'layout'>) {
   return (
     <>
       <PillButton icon="folder" label="Ny mappe" disabled={isReadOnly || busy} onPress={() => onDialog('folder')} />
+      {hasSettings && (
+        <PillButton label="Rominnstillinger" disabled={isReadOnly || busy} onPress={() => onDialog('settings')} />
+      )}
       <PrimaryPillButton label="Last opp" busy={isUploading} disabled={isReadOnly} onPress={() => void upload()} />
     </>
   )

@@ -1,4 +1,4 @@
-import { useImperativeHandle, useMemo, type Ref, type RefObject } from 'react'
+import { useImperativeHandle, useLayoutEffect, useMemo, useRef, type Ref, type RefObject } from 'react'
 import { useStore } from 'zustand'
 import type { DriveFile, DriveFolder } from '../../../chat-core/api/driveRecords.ts'
 import { useStores } from '../../stores.tsx'
@@ -25,6 +25,17 @@ export function useKeptRows(rows: readonly ListRow[]): { tabStop: string | undef
   const firstFile = rows.findIndex(row => row.file)
   const stop = anchor && placeOf(anchor) >= 0 ? placeOf(anchor) : firstFile
   return { tabStop: rows[stop]?.id, kept: [...new Set([stop, placeOf(renaming)])].filter(place => place >= 0) }
+}
+
+/** A document that leaves the list may have had the focus: the row at which Tab stops then gets it. */
+export function useFocusInList(scroller: RefObject<HTMLElement | null>): void {
+  const last = useRef<Element | null>(null)
+  useLayoutEffect(() => {
+    const element = scroller.current
+    const isLost = document.activeElement === document.body && last.current?.isConnected === false
+    if (isLost) element?.querySelector<HTMLElement>('[data-row][tabindex="0"]')?.focus({ preventScroll: true })
+    last.current = element?.contains(document.activeElement) ? document.activeElement : null
+  })
 }
 
 export type ListHandle = {

@@ -1,7 +1,7 @@
 import type { RefObject } from 'react'
 import { shownList } from '../../../chat-core/drive/workspace.ts'
 import { useKeys } from '../../kit/index.ts'
-import { useStores } from '../../stores.tsx'
+import { useDrive, useStores } from '../../stores.tsx'
 import type { ListHandle } from './listRows.ts'
 import type { RunFileVerb } from './useFileVerb.ts'
 
@@ -11,6 +11,7 @@ type Press = KeyboardEvent & { mod: boolean }
 export function useWorkspaceKeys(list: RefObject<ListHandle | null>, runVerb: RunFileVerb): void {
   const stores = useStores()
   const { driveSelection } = stores
+  const hasDocument = useDrive(state => state.activeId !== null)
   const selected = () => driveSelection.getState().selected
   const order = () => shownList(stores).files.map(file => file.file_id)
 
@@ -59,7 +60,8 @@ export function useWorkspaceKeys(list: RefObject<ListHandle | null>, runVerb: Ru
       driveSelection.getState().clear()
       return false
     }),
-  })
+    // An open document lies over the list.
+  }, { active: !hasDocument })
 }
 
 const isField = (target: EventTarget | null) =>
