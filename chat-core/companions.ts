@@ -5,6 +5,7 @@ import { createConversationFilesStore } from './attachments/conversationFiles.ts
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
+import { createLinkCards } from './cards/linkCards.ts'
 import { createPostActions } from './cards/postActions.ts'
 import { createConversationActions } from './chat/conversationActions.ts'
 import type { MessageActions } from './chat/messageActions.ts'
@@ -81,6 +82,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     driveUserNames,
     driveViews,
     driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection }),
+    linkCards: createLinkCards(chat),
     mediaPrefs,
     messageSearch: createMessageSearch(chat, { secure }),
     moving: createMoving(chat, {

@@ -1,4 +1,5 @@
 import { VIDEO_HOSTS } from '../../common/settings.ts'
+import { formatNumber } from '../text/numbers.ts'
 import { isRecord } from '../values.ts'
 import { httpsUrl, oneOf, quantity, readableOfFirst, trimText } from './reading.ts'
 
@@ -95,4 +96,15 @@ function mediaOf(raw: unknown): SlideMedia | null {
 export function allowedMediaUrl(raw: unknown): string | null {
   const url = httpsUrl(trimText(raw, 1200))
   return url && !url.port && VIDEO_HOSTS.includes(url.hostname) ? url.href : null
+}
+
+export function formatChartValue(value: number | null, unit: string): string {
+  if (value === null) return '—'
+  return [formatNumber(value, { most: unit === '%' ? 1 : 2 }), unit].filter(Boolean).join(' ')
+}
+
+/** What somebody hears of a point. */
+export function comparisonText({ label, value, previous, previousLabel }: ComparisonPoint, unit: string): string {
+  const before = previous === null ? '' : `; ${previousLabel}: ${formatChartValue(previous, unit)}`
+  return `${label}: ${formatChartValue(value, unit)}${before}`
 }

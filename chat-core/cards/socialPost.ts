@@ -1,4 +1,5 @@
 import { SOCIAL_PICTURE_DOMAINS, SOCIAL_PLATFORM_DOMAINS } from '../../common/settings.ts'
+import { readIsoTime, shortDateAndYear } from '../text/dates.ts'
 import { isRecord } from '../values.ts'
 import { httpsUrl, oneOf, quantity, readableOfFirst, trimText } from './reading.ts'
 
@@ -79,4 +80,14 @@ function urlOn(domains: readonly string[], raw: unknown): string | null {
 function whole(value: unknown): number | null {
   const number = quantity(value)
   return number === null ? null : Math.floor(number)
+}
+
+const compact = new Intl.NumberFormat('nb-NO', { notation: 'compact', maximumFractionDigits: 1 })
+
+export const compactCount = (count: number | null): string => (count === null ? '—' : compact.format(count))
+
+/** What is no date stands as its source wrote it. */
+export function socialPostDate(text: string): string {
+  const time = readIsoTime(text)
+  return time ? shortDateAndYear(time) : text
 }

@@ -14,6 +14,8 @@ export type ComposerState = {
   editText: string
   /** Files are being dragged over the window. */
   dragging: boolean
+  /** Grows with each text that was put into the field for the person to go on with. */
+  prompts: number
   clearJump(): void
   /** Goes on where an edit of the same message was interrupted. Null gives the edit up, or says that it is sent. */
   setEditing(message: Message | null): void
@@ -21,6 +23,8 @@ export type ComposerState = {
   /** Takes back the text of an edit that couldn't be saved; into the field, when nothing else stands there. */
   returnEdit(message: Message, text: string): void
   setDragging(dragging: boolean): void
+  /** Puts a text below what has been written already, and the focus behind it. An edit waits for another time. */
+  addPrompt(conversation: ConversationRef, text: string): void
 }
 export type ComposerStore = StoreApi<ComposerState>
 
@@ -33,6 +37,7 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
     editing: null,
     editText: '',
     dragging: false,
+    prompts: 0,
     clearJump: () => set({ jump: null }),
     setEditing(message) {
       const { editing } = get()
@@ -55,6 +60,10 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
     },
     setDragging(dragging) {
       if (dragging !== get().dragging) set({ dragging })
+    },
+    addPrompt(conversation, text) {
+      chat.getState().addToDraft(conversation, text)
+      set(({ prompts }) => ({ editing: null, editText: '', prompts: prompts + 1 }))
     },
   }))
   chat.subscribe((state, before) => {

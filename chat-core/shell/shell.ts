@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ConversationRef } from '../api/types.ts'
+import type { Presentation } from '../cards/presentation.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { CompanyFolder } from './companies.ts'
@@ -33,6 +34,8 @@ export type Overlay =
   | { kind: 'conversationFiles'; conversation: ConversationRef }
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }
+  /** All slides of a report that a card only names. */
+  | { kind: 'report'; report: Presentation }
   /** Asks before unsent messages go with the account. */
   | { kind: 'signOut' }
 

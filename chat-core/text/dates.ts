@@ -51,6 +51,12 @@ export function readIsoTime(text: string): Date | null {
   return text.length === 10 ? midnight : read(text)
 }
 
+/** "5. mars", for a date or a time. */
+export function formatShortDate(time: Time): string {
+  const date = time ? (readIsoTime(time) ?? read(time)) : null
+  return date ? shortDate(date) : ''
+}
+
 /** "5.3.2025". */
 export const formatDate = (date: Date) => `${date.getDate()}.${date.getMonth() + 1}.${date.getFullYear()}`
 
@@ -91,7 +97,8 @@ const inNorwegian = (options: Intl.DateTimeFormatOptions) => {
 const weekday = inNorwegian({ weekday: 'short' })
 const weekdayAndDate = inNorwegian({ weekday: 'long', day: 'numeric', month: 'long' })
 const shortDate = inNorwegian({ day: 'numeric', month: 'short' })
-const shortDateAndYear = inNorwegian({ day: 'numeric', month: 'short', year: 'numeric' })
+/** "5. mars 2025". */
+export const shortDateAndYear = inNorwegian({ day: 'numeric', month: 'short', year: 'numeric' })
 const longDate = inNorwegian({ day: 'numeric', month: 'long', year: 'numeric' })
 
 const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`

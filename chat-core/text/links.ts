@@ -24,6 +24,18 @@ export function linkify(text: string): TextPart[] {
 /** The first `https` address in a text, or ''. */
 export const firstLink = (text: string): string => withoutTrailingPunctuation(/https:\/\/[^\s<>]+/.exec(text)?.[0] ?? '')
 
+/** What a text says around a link that is shown by other means. Brackets that held nothing else go with it. */
+export function withoutLink(text: string, link: string): string {
+  const at = link ? text.indexOf(link) : -1
+  if (at < 0) return text
+  let before = text.slice(0, at)
+  let after = text.slice(at + link.length)
+  if (/[([]$/.test(before) && /^[)\]]/.test(after)) [before, after] = [before.slice(0, -1), after.slice(1)]
+  if (/^[.,;:!?]/.test(after)) before = before.trimEnd()
+  const rest = `${before}${after}`.trim()
+  return /^[.,;:!?]*$/.test(rest) ? '' : rest
+}
+
 /** `app#42` for a pull request or an issue on GitHub. */
 export function codeHostLinkLabel(url: string): string | undefined {
   const path = /^https?:\/\/(?:www\.)?github\.com\/([^?#\s]+)(?:[?#]\S*)?$/i.exec(url)?.[1] ?? ''

@@ -53,6 +53,7 @@ test.each([
 
 test.each([
   ['Se **her**:\n```kort\n{}\n```', 'Se her: · Kort'],
+  ['Se her:\n```kort\n{"blocks": [', 'Se her: · Kort'],
   ['```\na\n```', 'Kode'],
   ['👤 Kari\nkari@x.no', '👤 Kari'],
   ['  to\n\nlinjer ', 'to linjer'],

@@ -4,7 +4,7 @@
  */
 import { LINK_SCHEME } from '../../common/settings.ts'
 import { locationOrContactPreview } from './contactCard.ts'
-import { withoutTrailingPunctuation } from './links.ts'
+import { firstLink, withoutTrailingPunctuation } from './links.ts'
 
 /** Tokens are flat: markers and links inside a marked piece stay as they were written. */
 export type InlineToken =
@@ -158,6 +158,12 @@ function piecesOf(body: string, most = Infinity): Piece[] {
 const OPENING_FENCE = /^```([a-z\d+#._-]{0,24})[ \t]*$/i
 const CLOSING_FENCE = /^```[ \t]*$/
 
+/** The first `https` address among a message's words, or ''. Those in code belong to the code. */
+export const linkInMessage = (body: string): string =>
+  firstLink(body.includes('```')
+    ? splitCodeFences(body).map(part => (part.kind === 'text' ? part.text : '')).join('\n')
+    : body)
+
 /** The words alone; a mention keeps its address. */
 export const plainTextOfMarkup = (text: string) => tokenizeInlineMarkup(text).map(token => token.text).join('')
 
@@ -171,7 +177,10 @@ export const textToCopy = (body: string): string =>
 export function messagePreviewText(body: string): string {
   const shared = locationOrContactPreview(body)
   if (shared) return shared
-  return splitCodeFences(body)
+  // The server cuts long texts, also in the middle of a card.
+  const fence = body.lastIndexOf('```')
+  const isCut = fence >= 0 && isCardLanguage(body.slice(fence + 3).split('\n', 1)[0])
+  return splitCodeFences(isCut ? `${body}\n\`\`\`` : body)
     .map(part => (part.kind === 'text' ? plainTextOfMarkup(part.text) : isCardLanguage(part.language) ? 'Kort' : 'Kode'))
     .filter(text => text.trim())
     .join(' · ')

@@ -6,6 +6,7 @@ import { CardChart } from './CardChart.tsx'
 import styles from './CardView.module.css'
 import { CodeBlock } from './CodeBlock.tsx'
 import { CardBadge, CardBullets, CardEyebrow, CardFacts, CardNote, CardTable } from './pieces.tsx'
+import { ReportPresentation } from './ReportPresentation.tsx'
 import { toneColor, toneInk, valueInk } from './tones.ts'
 
 export type CardViewProps = CardHandlers & {
@@ -16,6 +17,7 @@ export type CardViewProps = CardHandlers & {
 }
 
 export function CardView({ card, children, ...handlers }: CardViewProps) {
+  if (card.presentation) return <ReportPresentation report={card.presentation} />
   const draw = (blocks: readonly CardBlock[]) =>
     blocks.map((block, index) => <CardBlockView key={index} block={block} {...handlers} />)
   const isButtons = ({ type }: CardBlock) => type === 'actions'

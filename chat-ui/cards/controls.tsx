@@ -1,7 +1,7 @@
 import { classes, Pressable, type PressableProps } from '../kit/index.ts'
 import styles from './controls.module.css'
 
-export type CardButtonProps = Pick<PressableProps, 'onPress' | 'disabled' | 'type' | 'role' | 'aria-label'> & {
+export type CardButtonProps = Pick<PressableProps, 'onPress' | 'disabled' | 'type' | 'role' | 'aria-label' | 'aria-pressed'> & {
   title: string
   kind?: 'primary' | 'secondary' | 'destructive'
   /** Shares the free space of its row. */
@@ -16,7 +16,11 @@ export function CardButton({ title, kind = 'secondary', grow, ...rest }: CardBut
   )
 }
 
-export type ChoiceChipProps = Pick<PressableProps, 'onPress' | 'disabled'> & { title: string; selected: boolean }
+export type ChoiceChipProps = Pick<PressableProps, 'onPress' | 'disabled'> & {
+  title: string
+  /** Left out where a press decides at once. */
+  selected?: boolean
+}
 
 export function ChoiceChip({ title, selected, ...rest }: ChoiceChipProps) {
   return (

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
@@ -34,7 +34,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const mentions = useMemo(() => othersIn(row?.participants, me), [row?.participants, me])
   const people = usePeople()
   const screenshots = useScreenshots(ref)
-  const [prompts, setPrompts] = useState(0)
+  const prompts = useStore(composer, state => state.prompts)
 
   const text = editing ? editText : draft
   const canPost = row !== undefined && row.can_post !== false
@@ -58,15 +58,11 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
     if (editing) composer.getState().setEditText(next)
     else chat.getState().saveDraft(ref, next)
   }
-  function addPrompt(prompt: string) {
-    chat.getState().addToDraft(ref, prompt)
-    setPrompts(prompts + 1)
-  }
 
   return (
     <footer className={styles.foot}>
       {!editing && (
-        <QuickActions conversation={ref} actions={row?.appearance?.quick_actions ?? []} onPrompt={addPrompt} />
+        <QuickActions conversation={ref} actions={row?.appearance?.quick_actions ?? []} />
       )}
       <ComposerInput
         value={text}

@@ -6,18 +6,14 @@ import { useOpenLink } from '../openLink.ts'
 import { useStores } from '../stores.tsx'
 import styles from './QuickActions.module.css'
 
-type QuickActionsProps = {
-  conversation: ConversationRef
-  actions: NonNullable<Appearance['quick_actions']>
-  onPrompt: (text: string) => void
-}
+type QuickActionsProps = { conversation: ConversationRef; actions: NonNullable<Appearance['quick_actions']> }
 
 /** What the owners of a group have put within reach: a text to begin with, a screen, or a link. */
-export function QuickActions({ conversation, actions, onPrompt }: QuickActionsProps) {
-  const { chat, shell } = useStores()
+export function QuickActions({ conversation, actions }: QuickActionsProps) {
+  const { chat, composer, shell } = useStores()
   const openLink = useOpenLink()
   function run({ kind, value }: (typeof actions)[number]) {
-    if (kind === 'prompt') onPrompt(value)
+    if (kind === 'prompt') composer.getState().addPrompt(conversation, value)
     else if (kind === 'screen') openScreen(value)
     else void openLink(value)
   }

@@ -70,9 +70,8 @@ CREATE TABLE IF NOT EXISTS proposals (
     const cafe = conversation('Kafé Måken')
     if (!cafe) return
     // Whoever writes has to be there.
-    if (!conversations.memberEmails(cafe.id).includes(ASSISTANT_EMAIL)) {
-      conversations.addMembers(cafe, [ASSISTANT_EMAIL])
-    }
+    conversations.addMembers(cafe, [ASSISTANT_EMAIL])
+    db.run(`UPDATE members SET role = 'member' WHERE conversation_id = ? AND email = ?`, cafe.id, ASSISTANT_EMAIL)
     const propose = (id: string, title: string, about: string, decidedBy?: string) => {
       db.run(
         'INSERT INTO proposals (id, conversation_id, title, status, decided_by) VALUES (?, ?, ?, ?, ?)',

@@ -4,8 +4,7 @@ import type { Message, PendingMessage } from '../../../chat-core/api/types.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
 import { UNREADABLE_MESSAGE } from '../../../chat-core/secure/conversations.ts'
 import { formatClock } from '../../../chat-core/text/dates.ts'
-import { firstLink } from '../../../chat-core/text/links.ts'
-import { splitCodeFences } from '../../../chat-core/text/markup.ts'
+import { linkInMessage, splitCodeFences } from '../../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
 import { translationOf } from '../../../chat-core/translation/translations.ts'
 import { Icon } from '../../icons/index.ts'
@@ -47,8 +46,8 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
   const text = onDemand && !showsOriginal ? onDemand.body : message.body
   const face = gone
     ? { text: '', view: null }
-    : faceOf({ message, text, link: firstLink(text), mine, baseUrl, preferences })
-  const words = wordsOf(face.text)
+    : faceOf({ message, text, link: linkInMessage(text), mine, baseUrl, preferences })
+  const words = wordsOf(face.text, baseUrl)
   const isTranslated = !message.deleted && (onDemand !== null || Boolean(message.translation))
   const isPlain = !gone && words.isPlain && !face.view && !isTranslated
   const meta = (
@@ -76,7 +75,8 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
         {isTranslated && (
           <TranslationNote message={message} mine={mine} showsOriginal={showsOriginal} />
         )}
-        {face.view}
+        {/* A report that was typed stands alone. */}
+        {face.view && !words.isWide && <div className={styles.face}>{face.view}</div>}
         {!isPlain && meta}
       </div>
       <ReactionChips message={message} />
@@ -87,13 +87,20 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
 
 function PendingBubble({ item, entry }: { item: MessageRow; entry: PendingMessage }) {
   const { chat } = useStores()
-  const words = wordsOf(entry.body)
+  const baseUrl = useChat(state => state.session?.baseUrl ?? '')
+  const words = wordsOf(entry.body, baseUrl)
   const meta = (
     <Meta isBeside={words.isPlain} time={entry.createdAt} mark={!entry.failed && <Icon name="clock" size={13} />} />
   )
   return (
     <>
-      <div className={classes(bubbleClasses(item), entry.failed ? styles.failed : styles.waiting)}>
+      <div
+        className={classes(
+          bubbleClasses(item),
+          words.isWide && styles.wide,
+          entry.failed ? styles.failed : styles.waiting,
+        )}
+      >
         {item.quoted && <Quote message={item.quoted} />}
         {words.draw(words.isPlain && meta)}
         {!words.isPlain && meta}
@@ -113,9 +120,9 @@ function PendingBubble({ item, entry }: { item: MessageRow; entry: PendingMessag
 const mostBlocks = 40
 
 /** A text as its blocks of words and code. `draw` puts what it is given beside the end of the last line. */
-function wordsOf(text: string) {
+function wordsOf(text: string, baseUrl: string) {
   const parts = splitCodeFences(text, mostBlocks).map(part =>
-    part.kind === 'text' ? { text: part.text } : { code: fenceFaceOf(part) },
+    part.kind === 'text' ? { text: part.text } : { code: fenceFaceOf(part, baseUrl) },
   )
   return {
     isPlain: parts.length === 1 && parts[0]!.text !== undefined,

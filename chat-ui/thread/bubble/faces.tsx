@@ -4,15 +4,25 @@
  * (for what stands between two fences). No bubble has to change.
  */
 import type { ReactNode } from 'react'
-import type { Message } from '../../../chat-core/api/types.ts'
+import type { LinkPreview, Message } from '../../../chat-core/api/types.ts'
+import { sanitizeCard } from '../../../chat-core/cards/card.ts'
+import { parseAuthoredCard, parseSocialPost } from '../../../chat-core/cards/fences.ts'
+import { parseApprovalLink, parseOrderOrTaskLink, parsePaymentLink } from '../../../chat-core/cards/links.ts'
 import type { ComposerPrefs } from '../../../chat-core/profile/preferences.ts'
 import { parseContactMessage } from '../../../chat-core/text/contactCard.ts'
-import type { MessagePart } from '../../../chat-core/text/markup.ts'
-import { CodeBlock } from '../../cards/CodeBlock.tsx'
+import { withoutLink } from '../../../chat-core/text/links.ts'
+import { isCardLanguage, type MessagePart } from '../../../chat-core/text/markup.ts'
 import { parseLocationMessage } from '../../../chat-core/text/place.ts'
+import { ApprovalCard } from '../../cards/ApprovalCard.tsx'
+import { CardDraft } from '../../cards/CardDraft.tsx'
+import { CodeBlock } from '../../cards/CodeBlock.tsx'
+import { PaymentCard } from '../../cards/PaymentCard.tsx'
+import { SocialPostCard } from '../../cards/SocialPostCard.tsx'
 import { LinkPreviewBox } from './LinkPreviewBox.tsx'
+import { MessageCard } from './MessageCard.tsx'
 import { SharedContactCard } from './SharedContactCard.tsx'
 import { SharedPlace } from './SharedPlace.tsx'
+import { WorkLink } from './WorkLink.tsx'
 
 export type FaceSource = {
   message: Message
@@ -30,14 +40,21 @@ export type FaceView = {
   /** The words that are still to be read above the view. */
   text: string
   view: ReactNode
-  /** Takes the full width and draws its own frame. */
+  /** Takes the full width and draws its own frame. No preview stands below. */
   wide?: boolean
+  /** Says all that a preview of its link could. */
+  alone?: boolean
 }
 
 export type Face = (source: FaceSource) => FaceView | null
 
 type Code = Extract<MessagePart, { kind: 'code' }>
-export type FenceFace = (code: Code) => { view: ReactNode; wide?: boolean } | null
+export type FenceFace = (code: Code, baseUrl: string) => { view: ReactNode; wide?: boolean } | null
+
+const card: Face = ({ message, baseUrl }) => {
+  const sent = message.card ? sanitizeCard(message.card, baseUrl) : null
+  return sent && { text: '', view: <MessageCard message={message} card={sent} />, wide: true }
+}
 
 const place: Face = ({ message, text, mine }) => {
   const shared = parseLocationMessage(text)
@@ -49,25 +66,67 @@ const contact: Face = ({ text, mine }) => {
   return shared && { text: '', view: <SharedContactCard contact={shared} mine={mine} /> }
 }
 
+const approval: Face = ({ text, link, baseUrl }) => {
+  const found = link ? parseApprovalLink(link, baseUrl) : null
+  if (!found) return null
+  // The server puts this line above the link.
+  const words = withoutLink(text, link).replace(/Godkjenn eller avvis:[^\S\n]*$/m, '').trim()
+  return { text: words, view: <ApprovalCard link={found} />, alone: true }
+}
+
+const payment: Face = ({ text, link, baseUrl }) => {
+  const found = link ? parsePaymentLink(link, baseUrl) : null
+  return found && { text: withoutLink(text, link), view: <PaymentCard link={found} /> }
+}
+
+const taskOrOrder: Face = ({ message, text, link, baseUrl }) => {
+  const isWork = (url: string | undefined) => Boolean(url && parseOrderOrTaskLink(url, baseUrl))
+  const told = message.link_preview
+  const preview: Pick<LinkPreview, 'url' | 'title' | 'description'> | null = isWork(told?.url)
+    ? told!
+    : isWork(link) ? { url: link, title: withoutLink(text, link).slice(0, 120) } : null
+  return preview && { text: withoutLink(text, preview.url), view: <WorkLink message={message} preview={preview} /> }
+}
+
 const linkPreview: Face = ({ message: { link_preview: preview }, text, preferences }) => {
   const isTold = preview?.url && (preview.title || preview.description)
   return isTold && preferences.linkPreviews ? { text, view: <LinkPreviewBox preview={preview} /> } : null
 }
 
-const faces: readonly Face[] = [place, contact, linkPreview]
+const faces: readonly Face[] = [card, place, contact, approval, payment]
+
+/** What stands where there is no face, and also below one that leaves room for it. */
+const previews: readonly Face[] = [taskOrOrder, linkPreview]
 
 const fenceFaces: readonly FenceFace[] = [
+  ({ code, language }) => {
+    const post = isCardLanguage(language) ? parseSocialPost(code) : null
+    return post && { view: <SocialPostCard post={post} /> }
+  },
+  ({ code, language }, baseUrl) => {
+    const draft = isCardLanguage(language) ? parseAuthoredCard(code, baseUrl) : null
+    return draft && { view: <CardDraft code={code} card={draft} />, wide: draft.presentation !== undefined }
+  },
   ({ code, language }) => ({ view: <CodeBlock code={code} language={language} /> }),
 ]
 
 /** Plain words are a face too. */
-export const faceOf = (source: FaceSource): FaceView => firstOf(faces, source) ?? { text: source.text, view: null }
+export function faceOf(source: FaceSource): FaceView {
+  const face = firstOf(faces, face => face(source))
+  if (face?.wide || face?.alone) return face
+  const preview = firstOf(previews, face => face(source))
+  if (!face) return preview ?? { text: source.text, view: null }
+  return preview ? { text: face.text, view: <>{face.view}{preview.view}</> } : face
+}
 
-export const fenceFaceOf = (code: Code) => firstOf(fenceFaces, code)!
+export const fenceFaceOf = (code: Code, baseUrl: string) => firstOf(fenceFaces, face => face(code, baseUrl))!
 
-function firstOf<Source, View>(candidates: readonly ((source: Source) => View | null)[], source: Source): View | null {
+function firstOf<Candidate, View>(
+  candidates: readonly Candidate[],
+  ask: (candidate: Candidate) => View | null,
+): View | null {
   for (const candidate of candidates) {
-    const view = candidate(source)
+    const view = ask(candidate)
     if (view) return view
   }
   return null

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import { INGRID } from '../chat/testing/client.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { sanitizeCard } from './card.ts'
+import { createLinkCards } from './linkCards.ts'
+import { createPostActions, messageScope, runKey } from './postActions.ts'
+import type { PostAction } from './actions.ts'
+
+const office = withWorkspace()
+const TARIQ = 'tariq.hussain@fjordfrakt.example'
+const SOFIE = 'sofie.brekke@fjordfrakt.example'
+const PARCEL = ['fjordfrakt', 'pakke-48210'] as const
+
+async function openCafe() {
+  const chat = await office.signIn(INGRID)
+  const ref = chat.getState().conversations.find(row => row.title === 'Kafé Måken')!.conversation_id
+  await chat.getState().openConversation(ref)
+  const message = chat.getState().thread!.messages.at(-1)!
+  const card = sanitizeCard(message.card, chat.getState().session!.baseUrl)!
+  const [accept, reject] = card.blocks.flatMap(block => (block.type === 'actions' ? block.items : []))
+    .filter((action): action is PostAction => action.kind === 'post')
+  const keyOf = (action: PostAction) => runKey(messageScope(ref, message.message_seq), action)
+  return { chat, ref, actions: createPostActions(chat), accept: accept!, reject: reject!, keyOf }
+}
+
+test('a button calls once, however often it is pressed, and its conversation forgets it', async () => {
+  const { chat, ref, actions, accept, reject, keyOf } = await openCafe()
+  const key = keyOf(accept)
+  const { submit } = actions.getState()
+  // Another company is chosen meanwhile: the call is about the card's own.
+  await chat.getState().selectCompany('fjordfrakt')
+  const presses = [submit(key, accept, { company: 'solbakken' }), submit(key, accept, { company: 'solbakken' })]
+  expect(actions.getState().runs[key]).toEqual({ phase: 'busy' })
+  await Promise.all(presses)
+  await submit(key, accept, { company: 'solbakken' })
+  expect(actions.getState().runs[key]).toEqual({ phase: 'done', receipt: 'Forslaget er godkjent' })
+  await eventually(() =>
+    expect(chat.getState().thread!.messages.filter(({ body }) => body.startsWith('Godkjent'))).toHaveLength(1))
+
+  await submit(keyOf(reject), reject, { company: 'solbakken', reason: 'For dyrt' })
+  expect(actions.getState().runs[keyOf(reject)]).toEqual({
+    phase: 'failed', error: 'Ingrid Aune har allerede godkjent dette.', isConflict: true,
+  })
+  await submit(keyOf(reject), { ...reject, onConflict: undefined }, { company: 'solbakken' })
+  expect(actions.getState().runs[keyOf(reject)]).toMatchObject({ isConflict: false })
+
+  chat.getState().closeConversation()
+  await chat.getState().openConversation(ref)
+  expect(actions.getState().runs).toEqual({})
+})
+
+test('a call goes on while its conversation is closed', async () => {
+  const { chat, ref, actions, accept, keyOf } = await openCafe()
+  office.workspace.faults.add({ path: '/decide', delay: 100 })
+  const pressed = actions.getState().submit(keyOf(accept), accept, { company: 'solbakken' })
+  chat.getState().closeConversation()
+  await chat.getState().openConversation(ref)
+  expect(actions.getState().runs[keyOf(accept)]).toEqual({ phase: 'busy' })
+  await pressed
+  expect(actions.getState().runs[keyOf(accept)]).toMatchObject({ phase: 'done' })
+})
+
+test('a reply that may not be sent stays as it was written', async () => {
+  const chat = await office.signIn(SOFIE)
+  const cards = createLinkCards(chat)
+  const card = () => cards.getState().approvals[PARCEL.join(':')]!
+  const { decide, editReply, loadApproval } = cards.getState()
+  await loadApproval(...PARCEL)
+  editReply(...PARCEL, 'Hei! Vi kommer i dag.')
+  await decide(...PARCEL, { kind: 'edit' })
+  expect(card()).toMatchObject({
+    edited: 'Hei! Vi kommer i dag.',
+    actionError: 'Bare en leder kan godkjenne. Spør Ingrid eller en administrator.',
+    approval: { status: 'pending' },
+  })
+  await chat.getState().openConversation(chat.getState().conversations[0]!.conversation_id)
+  expect(card().edited).toBe('Hei! Vi kommer i dag.')
+})
+
+test('whoever decides second is told so, and what is known stays when the network fails', async () => {
+  const [ingrid, tariq] = await Promise.all([INGRID, TARIQ].map(email => office.signIn(email)))
+  const [slow, fast] = [createLinkCards(ingrid!), createLinkCards(tariq!)]
+  await Promise.all([slow, fast].map(cards => cards.getState().loadApproval(...PARCEL)))
+  await fast!.getState().decide(...PARCEL, { kind: 'approve' })
+  await slow!.getState().decide(...PARCEL, { kind: 'reject', reason: 'tone' })
+  const card = () => slow!.getState().approvals[PARCEL.join(':')]!
+  expect(card()).toMatchObject({
+    actionError: 'Noen andre har allerede avgjort denne.',
+    approval: { status: 'executed', decided_by: TARIQ },
+    isSending: false,
+  })
+
+  office.workspace.faults.add({ path: '/api/cs/', status: 503 })
+  await slow!.getState().loadApproval(...PARCEL)
+  expect(card()).toMatchObject({ approval: { status: 'executed' }, loadError: undefined })
+  office.workspace.faults.clear()
+  await slow!.getState().loadApproval('solbakken', 'pakke-48210')
+  expect(slow!.getState().approvals['solbakken:pakke-48210']).toEqual({ loadError: 'Godkjenningen finnes ikke lenger.' })
+})
+
+test('a payment and an order are shown, or why not', async () => {
+  const chat = await office.signIn('hanne.dahl@solbakken.example')
+  const cards = createLinkCards(chat)
+  const { loadOrderStatus, loadPayment } = cards.getState()
+  const base = chat.getState().session!.baseUrl
+  await Promise.all([
+    loadPayment('solbakken', 'mel-mai'),
+    loadPayment('fjordfrakt', 'mel-mai'),
+    loadPayment('', 'mel-mai'),
+    loadOrderStatus(`${base}/zelto-ordrer?doc=10482&client=fjordfrakt`),
+  ])
+  expect(cards.getState().payments).toMatchObject({
+    'solbakken:mel-mai': { payment: { to_name: 'Mølla på Toten', amount: 14_375, status: 'PDNG' } },
+    'fjordfrakt:mel-mai': { loadError: 'Du har ikke tilgang til denne betalingen.' },
+    ':mel-mai': { loadError: 'Kunne ikke hente betalingen.' },
+  })
+  expect(Object.values(cards.getState().orders)).toMatchObject([{ loadError: 'Kunne ikke hente status. Prøv igjen.' }])
+  await chat.getState().adoptSession({ ...chat.getState().session!, me: SOFIE })
+  expect(cards.getState().payments).toEqual({})
+})

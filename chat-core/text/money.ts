@@ -1,0 +1,15 @@
+/** Sums as a bank writes them. Plain blanks stand between thousands, so that a copied sum can be pasted anywhere. */
+
+export function formatAmount(value: unknown): string {
+  const amount = typeof value === 'string' && value.trim() ? Number(value) : value
+  if (typeof amount !== 'number' || !Number.isFinite(amount)) return '—'
+  const [whole, decimals] = Math.abs(amount).toFixed(2).split('.') as [string, string]
+  const isNegative = amount < 0 && Number(`${whole}.${decimals}`) > 0
+  return `${isNegative ? '−' : ''}${whole.replace(/\B(?=(?:\d{3})+$)/g, ' ')},${decimals}`
+}
+
+export function formatMoney(value: unknown, currency: string | null | undefined): string {
+  const amount = formatAmount(value)
+  const unit = currency?.trim().toUpperCase()
+  return amount === '—' || !unit ? amount : `${amount} ${unit}`
+}

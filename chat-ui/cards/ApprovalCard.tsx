@@ -1,0 +1,152 @@
+import { useEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import {
+  approvalContext, approvalRejectReasons, approvalStatusText, shipmentEventText, shipmentText, type RejectReason,
+  type ShipmentEvent,
+} from '../../chat-core/cards/approval.ts'
+import { cardKey, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
+import type { ApprovalLink } from '../../chat-core/cards/links.ts'
+import { httpsUrl } from '../../chat-core/cards/reading.ts'
+import { Pressable, TextArea, useFocusKept } from '../kit/index.ts'
+import { useOpenLink } from '../openLink.ts'
+import { useChat, useStores } from '../stores.tsx'
+import { CardButton, ChoiceChip } from './controls.tsx'
+import { LinkCard, LoadFailure } from './LinkCard.tsx'
+import styles from './LinkCard.module.css'
+import { CardEyebrow, ExpandButton } from './pieces.tsx'
+import { toneInk } from './tones.ts'
+
+/** A reply to a customer that waits for somebody to say yes. It can be changed and decided here. */
+export function ApprovalCard({ link }: { link: ApprovalLink }) {
+  const { linkCards } = useStores()
+  const selected = useChat(state => state.company)
+  const company = link.company ?? selected
+  const id = link.approvalId
+  const card: Card = useStore(linkCards, state => state.approvals[cardKey(company, id)]) ?? {}
+  const load = () => void linkCards.getState().loadApproval(company, id)
+  useEffect(() => void linkCards.getState().loadApproval(company, id), [linkCards, company, id])
+
+  const { approval, loadError } = card
+  const isDecided = approval?.status && approval.status !== 'pending'
+  return (
+    <LinkCard
+      icon="inbox"
+      label="Til godkjenning"
+      status={isDecided && <span style={{ color: statusInk(approval.status) }}>{approvalStatusText(approval)}</span>}
+    >
+      {loadError ? <LoadFailure text={loadError} onRetry={load} /> : approval
+        ? <Approval card={card} company={company} id={id} />
+        : <p className={styles.muted}>Henter godkjenningen…</p>}
+    </LinkCard>
+  )
+}
+
+function statusInk(status: string | undefined): string {
+  if (status === 'executed' || status === 'approved') return toneInk('ok')
+  return status === 'rejected' || status === 'failed' ? toneInk('bad') : 'var(--mut)'
+}
+
+function Approval({ card, company, id }: { card: Card; company: string; id: string }) {
+  const { linkCards } = useStores()
+  const openLink = useOpenLink()
+  const [isRejecting, setIsRejecting] = useState(false)
+  const controls = useRef<HTMLDivElement>(null)
+  useFocusKept(controls)
+
+  const { approval, edited, isSending = false, actionError } = card
+  const context = approvalContext(approval)
+  const { customer, subject, ticketId, draft } = context
+  const isPending = approval?.status === 'pending'
+  const isEditing = isPending && edited !== undefined
+  const title = ticketId ? `Forsendelsessak ${ticketId}` : approval?.title || 'Godkjenning'
+  const shipment = shipmentText(context)
+  const tracking = httpsUrl(context.trackingUrl)?.href
+  const { decide, editReply } = linkCards.getState()
+  return (
+    <>
+      <h3 className={styles.title}>{title}{customer && ` — ${customer}`}</h3>
+      {subject && <p className={styles.text}>«{subject}»</p>}
+      {shipment && <p className={styles.muted}>{shipment}</p>}
+      <Events events={context.events} />
+      <div ref={controls} className={styles.controls} tabIndex={-1}>
+        <CardEyebrow text={isEditing ? 'Rediger svaret' : 'Utkast til svar'} />
+        {isEditing ? (
+          <TextArea
+            aria-label="Svartekst"
+            rows={6}
+            maxLines={16}
+            value={edited}
+            readOnly={isSending}
+            onChange={text => editReply(company, id, text)}
+          />
+        ) : <p className={styles.reply}>{draft || '—'}</p>}
+        {tracking && (
+          <Pressable role="link" className={styles.link} onPress={() => void openLink(tracking)}>Åpne sporing ↗</Pressable>
+        )}
+        {isEditing ? (
+          <div className={styles.buttons}>
+            <CardButton
+              grow
+              kind="primary"
+              title={isSending ? 'Sender…' : 'Send redigert svar'}
+              disabled={isSending || !edited.trim()}
+              onPress={() => void decide(company, id, { kind: 'edit' })}
+            />
+            <CardButton title="Angre" disabled={isSending} onPress={() => editReply(company, id, null)} />
+          </div>
+        ) : isPending && isRejecting ? (
+          <>
+            <CardEyebrow text="Hvorfor?" />
+            <div className={styles.buttons}>
+              {(Object.keys(approvalRejectReasons) as RejectReason[]).map(reason => (
+                <ChoiceChip
+                  key={reason}
+                  title={approvalRejectReasons[reason]}
+                  disabled={isSending}
+                  onPress={() => void decide(company, id, { kind: 'reject', reason })}
+                />
+              ))}
+            </div>
+            <div><CardButton title="Angre" disabled={isSending} onPress={() => setIsRejecting(false)} /></div>
+          </>
+        ) : isPending && (
+          <div className={styles.buttons}>
+            <CardButton
+              grow
+              kind="primary"
+              title={isSending ? 'Sender…' : 'Godkjenn og send'}
+              disabled={isSending}
+              onPress={() => void decide(company, id, { kind: 'approve' })}
+            />
+            <CardButton title="Rediger" disabled={isSending} onPress={() => editReply(company, id, draft)} />
+            <CardButton title="Avvis" disabled={isSending} onPress={() => setIsRejecting(true)} />
+          </div>
+        )}
+      </div>
+      {actionError && <p role="alert" className={styles.error}>{actionError}</p>}
+    </>
+  )
+}
+
+const FEW_EVENTS = 3
+
+function Events({ events }: { events: readonly ShipmentEvent[] }) {
+  const [isExpanded, setIsExpanded] = useState(false)
+  return events.length > 0 && (
+    <div>
+      <ol className={styles.events}>
+        {events.slice(0, isExpanded ? undefined : FEW_EVENTS).map((event, index) => (
+          <li key={index}>{shipmentEventText(event)}</li>
+        ))}
+      </ol>
+      {events.length > FEW_EVENTS && (
+        <ExpandButton
+          isExpanded={isExpanded}
+          count={events.length}
+          what="hendelser"
+          onPress={() => setIsExpanded(!isExpanded)}
+        />
+      )}
+    </div>
+  )
+}

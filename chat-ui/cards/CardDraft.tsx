@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import type { Card } from '../../chat-core/cards/card.ts'
+import { Pressable } from '../kit/index.ts'
+import styles from './CardDraft.module.css'
+import { CardView } from './CardView.tsx'
+import { CodeBlock } from './CodeBlock.tsx'
+import { CardEyebrow, CardNote } from './pieces.tsx'
+import { ReportPresentation } from './ReportPresentation.tsx'
+
+/** A card that somebody has typed into a message. */
+export function CardDraft({ code, card }: { code: string; card: Card }) {
+  const [showsCode, setShowsCode] = useState(false)
+  if (card.presentation) return <ReportPresentation report={card.presentation} />
+  return (
+    <div className={styles.draft}>
+      <div className={styles.header}>
+        <CardEyebrow text="Kortutkast" />
+        <Pressable className={styles.toggle} onPress={() => setShowsCode(!showsCode)}>
+          {showsCode ? 'Vis kortet' : 'Vis koden'}
+        </Pressable>
+      </div>
+      {showsCode ? <CodeBlock code={code} language="zelto-card" /> : <CardView card={card} />}
+      <CardNote text="Utkast fra en melding. Knapper tegnes ikke — bare plattformen kan sende et kort som handler." />
+    </div>
+  )
+}

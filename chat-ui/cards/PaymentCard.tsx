@@ -1,0 +1,52 @@
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import { isPaymentApprovable, paymentStatusText } from '../../chat-core/bank/payments.ts'
+import { cardKey } from '../../chat-core/cards/linkCards.ts'
+import type { PaymentLink } from '../../chat-core/cards/links.ts'
+import { formatShortDate } from '../../chat-core/text/dates.ts'
+import { formatMoney } from '../../chat-core/text/money.ts'
+import { useOpenThing } from '../openThing.ts'
+import { useChat, useStores } from '../stores.tsx'
+import { CardButton } from './controls.tsx'
+import { LinkCard, LoadFailure } from './LinkCard.tsx'
+import styles from './LinkCard.module.css'
+import { CardFactTiles } from './pieces.tsx'
+
+export function PaymentCard({ link }: { link: PaymentLink }) {
+  const { linkCards } = useStores()
+  const openThing = useOpenThing()
+  const selected = useChat(state => state.company)
+  const company = link.company ?? selected
+  const id = link.paymentId
+  const { payment, loadError } = useStore(linkCards, state => state.payments[cardKey(company, id)]) ?? {}
+  const load = () => void linkCards.getState().loadPayment(company, id)
+  useEffect(() => void linkCards.getState().loadPayment(company, id), [linkCards, company, id])
+
+  const isWaiting = payment !== undefined && isPaymentApprovable(payment)
+  const due = formatShortDate(payment?.due_date)
+  const reason = payment?.status_reason_text
+  return (
+    <LinkCard icon="pay" label={isWaiting && !loadError ? 'Betaling · venter' : 'Betaling'}>
+      {loadError ? <LoadFailure text={loadError} onRetry={load} /> : !payment ? <p className={styles.muted}>Henter …</p> : (
+        <>
+          <h3 className={styles.title}>{payment.to_name || 'Ukjent mottaker'}</h3>
+          <CardFactTiles
+            items={[
+              { label: 'Beløp', value: formatMoney(payment.amount, payment.currency) },
+              ...(due ? [{ label: 'Forfall', value: due }] : []),
+            ]}
+          />
+          <p className={styles.muted}>{paymentStatusText(payment.status)}{reason && ` · ${reason}`}</p>
+          <div className={styles.buttons}>
+            <CardButton
+              grow
+              kind="primary"
+              title={isWaiting ? 'Kontroller betalingen' : 'Åpne i Pay'}
+              onPress={() => openThing({ kind: 'payment', company, id, url: link.url })}
+            />
+          </div>
+        </>
+      )}
+    </LinkCard>
+  )
+}
