@@ -1,3 +1,5 @@
+import { createRequire } from 'node:module'
+import type Sharp from 'sharp'
 import { Refusal } from '../../core/answers.ts'
 import type { App, Core } from '../../core/core.ts'
 import { fileOf } from './access.ts'
@@ -10,15 +12,21 @@ const DRAWN = /^image\/(jpeg|png|gif|webp|tiff|avif)\b/i
 
 export const hasThumbnail = (mimeType: string) => DRAWN.test(mimeType)
 
+/** It takes longer to load than the rest of the server, and most tests never need it. */
+function loadSharp(): typeof Sharp {
+  const sharp = createRequire(import.meta.url)('sharp') as typeof Sharp
+  // Several pictures are drawn at once already; more threads for each would hold up whoever answers requests.
+  sharp.concurrency(1)
+  return sharp
+}
+
 /** Small pictures of pictures, each made once and kept beside the original. */
 export function thumbnailRoutes(app: App, core: Core) {
   const { bodies } = core
   const making = new Map<string, Promise<void>>()
 
   const make = async (body: string, id: string, size: number) => {
-    // It takes longer to load than the rest of the server, and most tests never need it.
-    const { default: sharp } = await import('sharp')
-    const picture = sharp(bodies.source(body), { limitInputPixels: MOST_PIXELS })
+    const picture = loadSharp()(bodies.source(body), { limitInputPixels: MOST_PIXELS })
       .autoOrient()
       .resize(size, size, { fit: 'cover', withoutEnlargement: true })
       .webp({ quality: 78 })
