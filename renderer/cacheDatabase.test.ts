@@ -40,6 +40,34 @@ test('makes room for another page and opens again afterwards', async () => {
   expect(await database.get('key')).toBe('new')
 })
 
+test('what is removed leaves the disk, and everything else moves on', async () => {
+  const former = openCacheDatabase()!
+  await Promise.all([former.set('chat:a:x', 'hemmelig'), former.set('chat:b:x', 'usendt')])
+  const buckets = new Map<string, IDBFactory>()
+  vi.stubGlobal('navigator', {
+    storageBuckets: {
+      keys: async () => [...buckets.keys()],
+      open: async (name: string) => ({ indexedDB: buckets.get(name) ?? buckets.set(name, new IDBFactory()).get(name) }),
+      delete: async (name: string) => void buckets.delete(name),
+    },
+  })
+  for (const last of ['1', '2']) {
+    const database = openCacheDatabase()!
+    const removed = database.removeAll('chat:a:')
+    // Written while the others move.
+    const written = database.set('chat:c:x', last)
+    await Promise.all([removed, written])
+    expect([...buckets.keys(), ...(await indexedDB.databases())]).toEqual([last])
+    expect(await Promise.all(['a', 'b', 'c'].map(one => database.get(`chat:${one}:x`)))).toEqual([null, 'usendt', last])
+  }
+
+  // A copy that a crash has left unfinished counts for nothing.
+  buckets.set('3', new IDBFactory())
+  expect(await openCacheDatabase()!.get('chat:b:x')).toBe('usendt')
+  expect([...buckets.keys()]).toEqual(['2'])
+  vi.unstubAllGlobals()
+})
+
 test('a page without a database gets none', () => {
   vi.stubGlobal('indexedDB', undefined)
   expect(openCacheDatabase()).toBeNull()

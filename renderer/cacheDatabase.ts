@@ -1,8 +1,15 @@
-import { openDB, type DBSchema, type IDBPDatabase } from 'idb'
+import { deleteDB, wrap, type DBSchema, type IDBPDatabase } from 'idb'
 import type { KeyValueStorage } from '../chat-core/storage/namespacedStore.ts'
 
 interface CacheSchema extends DBSchema {
   kv: { key: string; value: string }
+}
+
+type Connection = {
+  database: IDBPDatabase<CacheSchema>
+  place: number
+  /** Only held: the engine answers no more questions to a database whose bucket nobody knows. */
+  factory: IDBFactory
 }
 
 /**
@@ -11,33 +18,30 @@ interface CacheSchema extends DBSchema {
  */
 export function openCacheDatabase(): Required<KeyValueStorage> | null {
   if (typeof indexedDB === 'undefined') return null
-  let connection: Promise<IDBPDatabase<CacheSchema>> | null = null
+  let connection: Promise<Connection> | null = null
 
-  function connect(): Promise<IDBPDatabase<CacheSchema>> {
-    if (connection) return connection
+  const connect = (): Promise<Connection> => connection ?? use(findPlace().then(open))
+
+  /** The next operations run there, until it fails or the engine takes it away. */
+  function use(opening: Promise<Connection>): Promise<Connection> {
     const forget = () => {
       if (connection === opening) connection = null
     }
-    const opening = new Promise<IDBPDatabase<CacheSchema>>((resolve, reject) => {
-      openDB<CacheSchema>('zelto-chat-cache', 1, {
-        upgrade: database => void database.createObjectStore('kv'),
-        // Another page wants a newer version: make room for it, and open anew at the next use.
-        blocking: (_current, _wanted, event) => {
-          forget()
-          ;(event.target as IDBDatabase).close()
-        },
-        blocked: () => reject(new Error('another page holds an older database open')),
-        terminated: forget,
-      }).then(resolve, reject)
-    })
-    opening.catch(forget)
+    opening.then(({ database }) => {
+      database.addEventListener('close', forget)
+      // Another page wants a newer version: make room for it, and open anew at the next use.
+      database.addEventListener('versionchange', () => {
+        forget()
+        database.close()
+      })
+    }, forget)
     connection = opening
     return opening
   }
 
-  async function attempt<T>(operation: (database: IDBPDatabase<CacheSchema>) => Promise<T>): Promise<T | null> {
+  async function attempt<T>(operation: (database: Connection['database']) => Promise<T>): Promise<T | null> {
     try {
-      return await operation(await connect())
+      return await operation((await connect()).database)
     } catch {
       return null
     }
@@ -56,6 +60,65 @@ export function openCacheDatabase(): Required<KeyValueStorage> | null {
     },
     async removeAll(prefix) {
       await attempt(database => database.delete('kv', IDBKeyRange.bound(prefix, `${prefix}\uffff`)))
+      // Whoever comes meanwhile waits for the new place, so that nothing is written to the old one.
+      if (buckets()) await use(connect().then(moveOn)).catch(() => {})
     },
+  }
+}
+
+/**
+ * A deleted value stays readable on the disk for days. Only a whole bucket goes at once, so the database lies in one,
+ * and what is left of it moves to the next. Place 0 is the page's ordinary storage, for engines without buckets.
+ */
+const buckets = () => globalThis.navigator?.storageBuckets
+
+async function findPlace(): Promise<number> {
+  const known = buckets()
+  if (!known) return 0
+  const [names, ordinary] = await Promise.all([known.keys(), indexedDB.databases()])
+  const places = names.map(Number)
+  // Former versions had it there.
+  if (ordinary.some(({ name }) => name === NAME)) places.push(0)
+  // Who moves deletes the old place last, so a second one holds an unfinished copy.
+  const [place = 1, ...unfinished] = places.toSorted((a, b) => a - b)
+  await Promise.all(unfinished.map(discard))
+  return place
+}
+
+async function moveOn({ database, place }: Connection): Promise<Connection> {
+  const from = database.transaction('kv').store
+  const [keys, values] = await Promise.all([from.getAllKeys(), from.getAll()])
+  const next = await open(place + 1)
+  const { store: to, done } = next.database.transaction('kv', 'readwrite')
+  await Promise.all([...keys.map((key, at) => to.put(values[at]!, key)), done])
+  database.close()
+  await discard(place)
+  return next
+}
+
+const NAME = 'zelto-chat-cache'
+
+async function open(place: number): Promise<Connection> {
+  const factory = place === 0 ? indexedDB : (await buckets()!.open(String(place))).indexedDB
+  return new Promise((resolve, reject) => {
+    const request = factory.open(NAME, 1)
+    request.onupgradeneeded = () => request.result.createObjectStore('kv')
+    request.onblocked = () => reject(new Error('another page holds an older database open'))
+    request.onerror = () => reject(request.error)
+    request.onsuccess = () => resolve({ database: wrap(request.result) as Connection['database'], place, factory })
+  })
+}
+
+function discard(place: number): Promise<void> {
+  return place === 0 ? deleteDB(NAME) : buckets()!.delete(String(place))
+}
+
+declare global {
+  interface Navigator {
+    readonly storageBuckets?: {
+      keys(): Promise<string[]>
+      open(name: string): Promise<{ indexedDB: IDBFactory }>
+      delete(name: string): Promise<void>
+    }
   }
 }
