@@ -20,10 +20,10 @@ export function openCacheDatabase(): Required<KeyValueStorage> | null {
   if (typeof indexedDB === 'undefined') return null
   let connection: Promise<Connection> | null = null
 
-  const connect = (): Promise<Connection> => connection ?? use(findPlace().then(open))
+  const connect = (): Promise<Connection> => connection ?? adopt(findPlace().then(open))
 
   /** The next operations run there, until it fails or the engine takes it away. */
-  function use(opening: Promise<Connection>): Promise<Connection> {
+  function adopt(opening: Promise<Connection>): Promise<Connection> {
     const forget = () => {
       if (connection === opening) connection = null
     }
@@ -61,7 +61,7 @@ export function openCacheDatabase(): Required<KeyValueStorage> | null {
     async removeAll(prefix) {
       await attempt(database => database.delete('kv', IDBKeyRange.bound(prefix, `${prefix}\uffff`)))
       // Whoever comes meanwhile waits for the new place, so that nothing is written to the old one.
-      if (buckets()) await use(connect().then(moveOn)).catch(() => {})
+      if (buckets()) await adopt(connect().then(moveOn)).catch(() => {})
     },
   }
 }
