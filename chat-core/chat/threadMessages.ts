@@ -8,7 +8,7 @@ import { findMessage, mergeMessages, THREAD_CAP } from './merging.ts'
 import type { Thread } from './state.ts'
 import { flightKey, followMove, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
-/** After a long absence so many pages are fetched to close the gap to the messages that are here. */
+/** So many pages are fetched to close the gap after a long absence, and to find out what has changed unseen. */
 const GAP_PAGES = 4
 const CACHE_PAUSE_MS = 300
 
@@ -20,7 +20,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
    * from the server since the conversation was opened.
    */
   let readBackTo = Infinity
-  /** So far the next refresh has to read anew what is here: it may have changed without anybody telling. */
+  /** From here on the next refresh reads anew what is loaded: it may have changed without anybody telling. */
   let doubtedFrom = Infinity
   let isAtEnd = true
   let cacheTimer: unknown = null
@@ -100,8 +100,11 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
       set({ offline: false })
       let { messages } = page
       let hasMore = page.has_more ?? false
-      for (let pages = 1; isOpen() && hasMore && isBehindGap(messages); pages += 1) {
-        if (isAtEnd && pages >= GAP_PAGES) break
+      for (let pages = 1; isOpen() && hasMore; pages += 1) {
+        const hasGap = isBehindGap(messages)
+        if (!hasGap && (messages[0]?.message_seq ?? 0) <= doubtedFrom) break
+        // Only somebody who reads further up needs every message in between.
+        if (pages >= GAP_PAGES && (isAtEnd || !hasGap)) break
         const older = await readPage(get().client, ref, { beforeSeq: messages[0]!.message_seq })
         messages = [...older.messages, ...messages]
         hasMore = Boolean(older.has_more && older.messages.length)
@@ -118,7 +121,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
 
   /** Whether messages are missing between these and the older ones of the thread. */
   const isBehindGap = ([first]: readonly Wire<Message>[]) =>
-    Boolean(get().thread?.messages.length && first && first.message_seq > Math.min(readBackTo, doubtedFrom))
+    Boolean(get().thread?.messages.length && first && first.message_seq > readBackTo)
 
   /** `before` is the thread as it was when the page was asked for: what changed since is newer than the page. */
   function takePage(ref: ConversationRef, before: Thread, page: UsablePage, renew: ThreadChange): void {
