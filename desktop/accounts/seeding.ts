@@ -34,15 +34,21 @@ export function createSeeding(options: { jars: CookieJars; state: AccountsState 
 
 /** The address of whoever the server takes the jar's owner for, in lower case; empty when for nobody. */
 async function signedInPerson(jar: PlatformSession, baseUrl: string, signal: AbortSignal): Promise<string> {
+  // Node forgets a time-out that only `AbortSignal.any` knows.
+  const call = new AbortController()
+  const stop = () => call.abort()
+  const timer = setTimeout(stop, ANSWER_MS)
+  signal.addEventListener('abort', stop)
   try {
-    const answer = await jar.fetch(`${baseUrl}/api/auth/session`, {
-      credentials: 'include',
-      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]),
-    })
+    signal.throwIfAborted()
+    const answer = await jar.fetch(`${baseUrl}/api/auth/session`, { credentials: 'include', signal: call.signal })
     const identity = answer.ok ? ((await answer.json()) as { user?: { email?: unknown } } | null) : null
     return String(identity?.user?.email ?? '').toLowerCase()
   } catch (cause) {
     // The person reads this text.
     throw new Error(UNCONFIRMED, { cause })
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', stop)
   }
 }

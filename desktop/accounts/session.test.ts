@@ -155,6 +155,34 @@ test('a sign-out ends a save under way, and holds', async () => {
   expect([app.state.session, await app.holder(kari)]).toEqual([null, undefined])
 })
 
+test('a start waits for the open account alone, and whatever comes next for no other', async () => {
+  const first = start()
+  const accounts = [kariOnDev, kari, ola]
+  for (const [active, account] of accounts.entries()) {
+    await first.signIn(account)
+    await first.session.save({ accounts: accounts.slice(0, active + 1), active })
+  }
+  // The others have lapsed, and their servers sleep.
+  for (const account of [kari, kariOnDev]) await first.jars.account(account as never).clearStorageData()
+  const asked: string[] = []
+  const ask: typeof fetch = (url, init) =>
+    new Promise((_resolve, reject) => {
+      asked.push(new URL(String(url)).origin)
+      init?.signal?.addEventListener('abort', () => reject(new Error('aborted')))
+    })
+  for (const server of [stage, dev]) first.jars.signIn(server).fetch = ask as never
+
+  vi.useFakeTimers()
+  const again = start()
+  const session = await again.session.load()
+  expect(session?.accounts).toHaveLength(3)
+  await vi.waitFor(() => expect(asked).toEqual([dev]))
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(asked).toEqual([dev, stage])
+  vi.useRealTimers()
+  expect(await again.session.save({ ...session, active: 2 })).toBe(true)
+})
+
 test('a sign-out takes every step, whatever fails, and then tells', async () => {
   const app = start()
   await app.signIn(kari)

@@ -39,6 +39,8 @@ export function createSessionKeeper(options: {
   const run = createRunner()
   /** Ended by a sign-out, for every load and save that was asked for before it. */
   let signedIn = new AbortController()
+  /** Ended by the next request: accounts that nobody waits for must not hold it up. */
+  let idle = new AbortController()
 
   async function restore(signal: AbortSignal): Promise<SavedSession | null> {
     let session: SavedSession
@@ -53,11 +55,15 @@ export function createSessionKeeper(options: {
     }
     state.session = session
     followActive(session)
-    for (const account of session.accounts) {
-      await seed(account, signal).catch(leaveUnseeded)
-    }
+    await seed(activeAccount(session)!, signal).catch(leaveUnseeded)
     followInDrive()
     return session
+  }
+
+  async function seedOthers({ accounts, active }: SavedSession, signal: AbortSignal): Promise<void> {
+    for (const account of accounts.toSpliced(active, 1)) {
+      if (!signal.aborted) await seed(account, signal).catch(leaveUnseeded)
+    }
   }
 
   /** An account without a session asks the person to sign in when it is used. */
@@ -161,22 +167,32 @@ export function createSessionKeeper(options: {
     }
   }
 
+  function next<T>(work: () => Promise<T>): Promise<T> {
+    idle.abort()
+    return run('session', work)
+  }
+
   return {
-    load(): Promise<SavedSession | null> {
+    async load(): Promise<SavedSession | null> {
       const { signal } = signedIn
-      return run('session', () => restore(signal))
+      const session = await next(() => restore(signal))
+      if (session && !signal.aborted) {
+        const pause = (idle = new AbortController())
+        void run('session', () => seedOthers(session, pause.signal))
+      }
+      return session
     },
     /** False when the system can't encrypt: the session then holds for this run alone. */
     async save(raw: unknown): Promise<boolean> {
       const session = normalizeSession(raw)
       const { signal } = signedIn
-      return run('session', () => persist(session, signal))
+      return next(() => persist(session, signal))
     },
     /** Signs everybody out on this machine. */
     clear(): Promise<true> {
       signedIn.abort()
       signedIn = new AbortController()
-      return run('session', forgetEverything)
+      return next(forgetEverything)
     },
   }
 }
