@@ -101,10 +101,10 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
       let { messages } = page
       let hasMore = page.has_more ?? false
       for (let pages = 1; isOpen() && hasMore; pages += 1) {
-        const hasGap = isBehindGap(messages)
-        if (!hasGap && (messages[0]?.message_seq ?? 0) <= doubtedFrom) break
+        const isGap = isBehindGap(messages)
+        if (!isGap && (messages[0]?.message_seq ?? 0) <= doubtedFrom) break
         // Only somebody who reads further up needs every message in between.
-        if (pages >= GAP_PAGES && (isAtEnd || !hasGap)) break
+        if (pages >= GAP_PAGES && (isAtEnd || !isGap)) break
         const older = await readPage(get().client, ref, { beforeSeq: messages[0]!.message_seq })
         messages = [...older.messages, ...messages]
         hasMore = Boolean(older.has_more && older.messages.length)
