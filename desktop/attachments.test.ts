@@ -6,8 +6,8 @@ import { createFakePlatform } from './testing/fakePlatform.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function open() {
-  const fake = createFakePlatform({ serve: () => new Response('bytes') })
+function open(serve = (): Response => new Response('bytes')) {
+  const fake = createFakePlatform({ serve })
   const window = new fake.platform.Window({})
   const session = window.webContents.session as typeof window.webContents.session & EventEmitter
   const asked: string[] = []
@@ -74,10 +74,19 @@ test.each(['http://files.example/1', 'file:///etc/passwd', 'javascript:1', '', '
 )
 
 test('a picture counts as copied only when the clipboard took it', async () => {
-  const { platform, attachments } = open()
+  const { platform, attachments, system } = open()
   expect(await attachments.copyAttachmentImage('https://files.example/1')).toBe(true)
-  platform.clipboard.writeImage = () => Promise.reject(new Error('no'))
+  expect(system.clipboard).toBe('image/png')
+  platform.clipboard.write = () => Promise.reject(new Error('no'))
   expect(await attachments.copyAttachmentImage('https://files.example/1')).toBe(false)
   platform.nativeImage.createFromBuffer = () => ({ isEmpty: () => true }) as never
   expect(await attachments.copyAttachmentImage('https://files.example/1')).toBe(false)
+})
+
+test('a picture without an end is let go', async () => {
+  const letGo = vi.fn()
+  const send = (pull: (controller: ReadableStreamDefaultController) => void) =>
+    open(() => new Response(new ReadableStream({ pull, cancel: letGo }))).attachments.copyAttachmentImage('https://a.example/')
+  expect(await send(controller => controller.enqueue(new Uint8Array(8 << 20)))).toBe(false)
+  expect(letGo).toHaveBeenCalledOnce()
 })

@@ -4,20 +4,22 @@ import { join } from 'node:path'
 import type { Log } from './diagnostics/diagnostics.ts'
 import { requestLabel } from './diagnostics/redaction.ts'
 import { messageOf } from './errors.ts'
-import type { DownloadItem, Platform, PlatformWindow } from './platform.ts'
+import type { DownloadItem, Platform, PlatformSession, PlatformWindow } from './platform.ts'
 import { downloadTarget, isDownloadUrl, safeFileName } from './policy.ts'
 
 const WAIT_MS = 30_000
+/** More than the largest attachment has. */
+const MOST_PICTURE_BYTES = 32 * 1024 * 1024
 
 export type Attachments = ReturnType<typeof createAttachments>
 
 export function createAttachments(options: {
-  platform: Pick<Platform, 'app' | 'clipboard' | 'dialog' | 'nativeImage' | 'session' | 'shell'>
+  platform: Pick<Platform, 'app' | 'clipboard' | 'ClipboardItem' | 'dialog' | 'nativeImage' | 'session' | 'shell'>
   window: () => PlatformWindow | null
   log: Log
 }) {
   const { platform, window, log } = options
-  const { app, clipboard, dialog, nativeImage, shell } = platform
+  const { app, clipboard, ClipboardItem, dialog, nativeImage, shell } = platform
   /** Files that don't exist yet, and whose names are taken all the same. */
   const underWay = new Set<string>()
   /** Each download belongs to one request, also when two are for the same address. */
@@ -80,18 +82,42 @@ export function createAttachments(options: {
     /** Puts the picture itself on the clipboard, so that it can be pasted into a mail. */
     async copyAttachmentImage(url: string): Promise<boolean> {
       if (!isDownloadUrl(url)) return false
-      const answer = await platform.session.defaultSession.fetch(url)
-      if (!answer.ok) return false
-      const image = nativeImage.createFromBuffer(Buffer.from(await answer.arrayBuffer()))
-      if (image.isEmpty()) return false
+      const bytes = await fetchPicture(platform.session.defaultSession, url)
+      const image = bytes && nativeImage.createFromBuffer(bytes)
+      if (!image || image.isEmpty()) return false
       try {
-        await clipboard.writeImage(image)
+        const type = 'image/png'
+        await clipboard.write([new ClipboardItem({ [type]: new Blob([new Uint8Array(image.toPNG())], { type }) })])
         return true
       } catch (error) {
         log('warn', `attachments: the clipboard refused the picture: ${messageOf(error)}`)
         return false
       }
     },
+  }
+}
+
+/** Null when the server refuses, sends more than a picture can have, or takes too long. */
+async function fetchPicture(session: PlatformSession, url: string): Promise<Buffer | null> {
+  const call = new AbortController()
+  const timer = setTimeout(() => call.abort(), WAIT_MS)
+  try {
+    const answer = await session.fetch(url, { signal: call.signal })
+    if (!answer.ok) return null
+    const parts: Uint8Array[] = []
+    let size = 0
+    for await (const part of answer.body ?? []) {
+      size += part.length
+      if (size > MOST_PICTURE_BYTES) return null
+      parts.push(part)
+    }
+    return Buffer.concat(parts)
+  } catch (error) {
+    if (call.signal.aborted) return null
+    throw error
+  } finally {
+    clearTimeout(timer)
+    call.abort()
   }
 }
 

@@ -32,6 +32,7 @@ const platform: Platform = {
   nativeImage: electron.nativeImage,
   Notification: electron.Notification,
   clipboard: electron.clipboard,
+  ClipboardItem: electron.ClipboardItem,
   powerMonitor: electron.powerMonitor,
   globalShortcut: electron.globalShortcut,
   ShareMenu: electron.ShareMenu,

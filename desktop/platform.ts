@@ -252,10 +252,16 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
   setOverlayIcon(image: PlatformImage | null, description: string): void
 }
 
+/** One thing on the clipboard, in one or more formats. */
+export interface ClipboardItem {
+  readonly types: string[]
+}
+
 export interface PlatformImage {
   /** Also the answer for a file that is missing or can't be decoded. */
   isEmpty(): boolean
   resize(size: { width: number; height: number }): PlatformImage
+  toPNG(): Buffer
   setTemplateImage(on: boolean): void
 }
 
@@ -376,9 +382,11 @@ export interface Platform {
   readonly clipboard: {
     readText(): string | Promise<string>
     writeText(text: string): void | Promise<void>
-    writeImage(image: PlatformImage): void | Promise<void>
+    /** Puts all of them there together. */
+    write(items: ClipboardItem[]): Promise<void>
     clear(): void | Promise<void>
   }
+  readonly ClipboardItem: new (contents: Record<string, Blob>) => ClipboardItem
   readonly powerMonitor: Emitter<{ 'lock-screen': []; suspend: [] }>
   readonly globalShortcut: {
     /** False, or an exception, when another program has the key. */

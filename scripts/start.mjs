@@ -32,7 +32,7 @@ function findElectron() {
   const binary = existsSync(pathFile) ? join(folder, 'dist', readFileSync(pathFile, 'utf8')) : null
   if (binary && existsSync(binary)) return binary
   if (process.platform === 'linux') return null
-  throw new Complaint("Electron's binary is missing. Fetch it once: node node_modules/electron/install.js")
+  throw new Complaint("Electron's binary is missing. Fetch it once, with Node 22 or newer: node node_modules/electron/install.js")
 }
 
 async function openWorkspace() {

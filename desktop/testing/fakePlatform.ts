@@ -96,7 +96,13 @@ export function createFakePlatform({
     }
   }
 
-  const image = (path: string) => ({ path, isEmpty: () => false, resize: () => image(path), setTemplateImage() {} })
+  const image = (path: string) => ({
+    path,
+    isEmpty: () => false,
+    resize: () => image(path),
+    toPNG: () => Buffer.from('png'),
+    setTemplateImage() {},
+  })
   const area = { workArea: { x: 0, y: 0, width: 1000, height: 800 } }
   const platform = {
     os,
@@ -137,8 +143,14 @@ export function createFakePlatform({
     clipboard: {
       readText: () => system.clipboard,
       writeText: (text: string) => void (system.clipboard = text),
-      writeImage() {},
+      write: async (items: { types: string[] }[]) => void (system.clipboard = items.flatMap(({ types }) => types).join()),
       clear: () => void (system.clipboard = ''),
+    },
+    ClipboardItem: class {
+      types: string[]
+      constructor(contents: Record<string, Blob>) {
+        this.types = Object.keys(contents)
+      }
     },
     powerMonitor: new EventEmitter(),
     globalShortcut: {

@@ -1,6 +1,18 @@
-import type { Platform } from '../../desktop/platform.ts'
-import type { Image } from './images.ts'
+import type { ClipboardItem, Platform } from '../../desktop/platform.ts'
 import type { PageContents } from './webContents.ts'
+
+/** One thing for the clipboard, as the desktop process makes it. */
+export class CopiedItem implements ClipboardItem {
+  readonly contents: Record<string, Blob>
+
+  constructor(contents: Record<string, Blob>) {
+    this.contents = contents
+  }
+
+  get types(): string[] {
+    return Object.keys(this.contents)
+  }
+}
 
 /** The system's clipboard, which the engine opens to its pages alone. */
 export function createClipboard(page: () => PageContents): Platform['clipboard'] {
@@ -8,7 +20,12 @@ export function createClipboard(page: () => PageContents): Platform['clipboard']
     readText: () => page().readClipboard(),
     writeText: text => page().evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`),
     clear: () => page().evaluate(`navigator.clipboard.writeText('')`),
-    writeImage: image => page().evaluate(`(${copyPicture})("${(image as Image).bytes.toString('base64')}")`),
+    async write([item]) {
+      const picture = (item as CopiedItem).contents['image/png']
+      if (!picture) throw new Error('Only pictures can be copied here')
+      const bytes = Buffer.from(await picture.arrayBuffer())
+      await page().evaluate(`(${copyPicture})("${bytes.toString('base64')}")`)
+    },
   }
 }
 

@@ -23,6 +23,11 @@ export class Image implements PlatformImage {
     return this
   }
 
+  /** The clipboard turns it into a PNG when it takes it. */
+  toPNG(): Buffer {
+    return this.bytes
+  }
+
   /** Only macOS colours a picture by itself. */
   setTemplateImage(): void {}
 }

@@ -7,7 +7,7 @@ import type { NetworkSessions } from '../network/sessions.ts'
 import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
 import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.ts'
-import { createClipboard } from './clipboard.ts'
+import { CopiedItem, createClipboard } from './clipboard.ts'
 import { findDesktop, openWithDesktop, showErrorBox, type Desktop } from './desktopServices.ts'
 import { elsewhere } from './elsewhere.ts'
 import { preventable } from './events.ts'
@@ -242,6 +242,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     nativeImage,
     Notification: createNotificationClass(() => machine().desktop.notifications ?? pagePresenter),
     clipboard: createClipboard(() => currentWindow().webContents),
+    ClipboardItem: CopiedItem,
     ...elsewhere,
   }
 }
