@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { redact, requestLabel } from './redaction.ts'
+import { maskAddresses, redact, requestLabel } from './redaction.ts'
 
 test.each([
   ['GET /api/x?code=abc&limit=5', 'GET /api/x?code=[redacted]&limit=5'],
@@ -17,11 +17,18 @@ test.each([
   [undefined, ''],
 ])('%j is written as %j', (text, written) => expect(redact(text)).toBe(written))
 
-test('a long text without secrets takes no time to speak of', () => {
+test.each(['a', 'cookie', 'authjs.', 'bearer ', 's=', 'a%40', '?a_token'])('a long text of %j takes no time to speak of', part => {
   const started = performance.now()
-  redact('a'.repeat(200_000))
+  redact(part.repeat(200_000 / part.length))
   expect(performance.now() - started).toBeLessThan(1000)
 })
+
+test.each([
+  ['zelto://app/env/stage/api/search?q=sykmelding&company=x#a', 'zelto://app/env/stage/api/search?q=[redacted]&company=x'],
+  ["Access to 'zelto://app/api/rooms/AB-1?x=b' failed.", "Access to 'zelto://app/api/rooms/[code]?x=[redacted]' failed."],
+  ['at open (zelto://app/assets/index-1.js:10:20)', 'at open (zelto://app/assets/index-1.js:10:20)'],
+  ['no address: //x?q=1', 'no address: //x?q=1'],
+])('the console line %j is logged as %j', (line, logged) => expect(maskAddresses(line)).toBe(logged))
 
 test.each([
   ['https://h/api/calls/ABC-123/join?q=hei&company=x', 'GET /api/calls/[code]/join?q=[redacted]&company=x'],

@@ -1,17 +1,21 @@
 /** Keeps out of the log whatever could identify a person or open a session. */
 
-const REDACTED = '$1[redacted]'
+type Replace = (found: string, start: string, sign?: string) => string
 
-const SECRETS: [RegExp, string][] = [
+const hide: Replace = (_found, start) => `${start}[redacted]`
+/** For names that may have no value: they are found all the same, or a long run of them would be tried from each. */
+const hideAfterSign: Replace = (found, start, sign) => (sign ? `${start}${sign}[redacted]` : found)
+
+const SECRETS: [RegExp, Replace][] = [
   // Query values: t, n, s, token, code, and longer names such as access_token, which media servers put in addresses.
-  [/((?:^|[?&#\s])(?:t|n|s|code|token|[\w-]*[_-]token)=)[^&\s"'>]*/gi, REDACTED],
-  [/(sig(?:nature)?=)[^&\s"'>]*/gi, REDACTED],
-  [/((?:authjs|next-auth)\.[\w.-]+=)[^;\s]*/gi, REDACTED],
-  [/(cookie[^\s:=;]*\s*[:=]\s*)[^\r\n]*/gi, REDACTED],
-  [/(bearer\s+)[\w.~+/=-]+/gi, REDACTED],
+  [/((?:^|[?&#\s])(?:t|n|s|code|token|[\w-]*[_-]token)=)[^&\s"'>]*/gi, hide],
+  [/(sig(?:nature)?=)[^&\s"'>]*/gi, hide],
+  [/((?:authjs|next-auth)\.[\w.-]+)(?:(=)[^;\s]*)?/gi, hideAfterSign],
+  [/(cookie[^\s:=;]*)(?:(\s*[:=]\s*)[^\r\n]*)?/gi, hideAfterSign],
+  [/(bearer\s+)[\w.~+/=-]+/gi, hide],
   // The lookbehind keeps a long run of letters from being tried again from each of them.
   // Paths have addresses in their encoded spelling.
-  [/(?<![\w.+%-])[\w.+%-]+(?:@|%40)[\w-]+(?:\.[\w-]+)+/g, '[e-post]'],
+  [/(?<![\w.+%-])[\w.+%-]+(?:@|%40)[\w-]+(?:\.[\w-]+)+/g, () => '[e-post]'],
 ]
 
 export function redact(value: unknown): string {
@@ -33,12 +37,26 @@ export function requestLabel(method: string, address: string): string {
   } catch {
     return `${method} ${redact(address)}`
   }
-  const path = url.pathname.split('/')
+  return `${method} ${redact(masked(url))}`
+}
+
+/** A text with every address in it masked like a request, under its host. */
+export function maskAddresses(text: string): string {
+  return text.replace(/\b[a-z][a-z\d+.-]*:\/\/[^\s"'<>()]+/gi, address => {
+    if (!URL.canParse(address)) return address
+    const url = new URL(address)
+    return `${url.protocol}//${url.host}${masked(url)}`
+  })
+}
+
+/** Path and query, without codes and the values of unknown parameters. */
+function masked({ pathname, searchParams }: URL): string {
+  const path = pathname.split('/')
   for (let at = 1; at < path.length; at++) {
     if (path[at] && MASKED_AFTER.includes(path[at - 1] ?? '')) path[at] = '[code]'
   }
-  const query = [...url.searchParams]
+  const query = [...searchParams]
     .map(([key, value]) => `${key}=${SHOWN_PARAMETERS.includes(key) ? value : '[redacted]'}`)
     .join('&')
-  return `${method} ${redact(path.join('/') + (query && `?${query}`))}`
+  return path.join('/') + (query && `?${query}`)
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { APP_ORIGIN, type BridgeEvents } from '../../common/bridge.ts'
 import type { AbsentControllers } from '../absent.ts'
 import type { Logger } from '../diagnostics/diagnostics.ts'
+import { maskAddresses } from '../diagnostics/redaction.ts'
 import { messageOf } from '../errors.ts'
 import type { Platform, PlatformWindow, WebContents } from '../platform.ts'
 import { windowBackground } from '../settings/appearance.ts'
@@ -115,7 +116,10 @@ export function createMainWindow(options: {
     })
     contents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
       const complaint = { warning: 'warning', error: 'error', 2: 'warning', 3: 'error' }[level]
-      if (complaint) logger.renderer(complaint, `renderer: ${message.slice(0, 2000)} (${sourceId}:${lineNumber})`)
+      if (!complaint) return
+      // The engine names the address of a request that failed, with the words that somebody searched for.
+      const [text, source] = [message.slice(0, 2000), sourceId].map(maskAddresses)
+      logger.renderer(complaint, `renderer: ${text} (${source}:${lineNumber})`)
     })
     contents.on('render-process-gone', (_event, { reason, exitCode }) => {
       stopDelivery()
