@@ -22,6 +22,9 @@ export function FileThumb({ file, size, radius = 6 }: { file: DriveFile; size: n
   )
 }
 
+/** What flies past needs no picture: to make one shown costs the engine a good part of a frame. */
+const restMs = 150
+
 function useFileThumbnail(file: DriveFile, size: ThumbnailSize): string | null {
   const { driveThumbnails } = useStores()
   const { file_id: fileId, current_version_id: version } = file
@@ -34,13 +37,16 @@ function useFileThumbnail(file: DriveFile, size: ThumbnailSize): string | null {
     if (!asked.key) return
     const gone = new AbortController()
     let release = () => {}
-    driveThumbnails.acquire(asked.file, size, gone.signal).then(thumbnail => {
+    const fetchPicture = async () => {
+      const thumbnail = await driveThumbnails.acquire(asked.file, size, gone.signal).catch(() => null)
       if (!thumbnail) return
       if (gone.signal.aborted) return thumbnail.release()
       release = thumbnail.release
       setShown({ key: asked.key!, url: thumbnail.url })
-    }, () => undefined)
+    }
+    const timer = setTimeout(() => void fetchPicture(), restMs)
     return () => {
+      clearTimeout(timer)
       gone.abort()
       release()
     }
