@@ -1,0 +1,48 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { people, signIn, test } from './support/app.ts'
+import { message, openConversation, press } from './support/page.ts'
+
+test('a document is opened from its card, and others are brought, moved, trashed and got back', async ({ openApp }) => {
+  const { page, profile } = await openApp()
+  await signIn(page, people()[0]!)
+  const file = (name: string) => page.getByRole('button', { name, exact: true })
+
+  await openConversation(page, 'Drift')
+  await press(message(page, 'Her er den nye leieavtalen.'), 'Åpne Leieavtale Storgata 4.pdf')
+  await page.getByTitle('Leieavtale Storgata 4.pdf').waitFor()
+  await press(page, /^Vis v1 av/)
+  await page.getByText('Du ser v1 · Leieavtale Storgata 4.pdf').waitFor()
+  await press(page, 'Tilbake')
+
+  await file('Butikk').click()
+  await press(page, 'Ny mappe')
+  await page.getByRole('textbox', { name: 'Navn' }).fill('Vakter')
+  await page.keyboard.press('Enter')
+  await file('Åpne mappen Vakter').waitFor()
+
+  const names = ['Uke 1.txt', 'Uke 2.txt', 'Uke 3.txt']
+  for (const name of names) writeFileSync(join(profile, name), name)
+  const chooser = page.waitForEvent('filechooser')
+  await press(page, 'Last opp')
+  await (await chooser).setFiles(names.map(name => join(profile, name)))
+  await page.getByText('3 av 3').waitFor()
+
+  // With the pointer into the folder, with keys into the trash and back.
+  await file('Uke 1.txt').dragTo(file('Åpne mappen Vakter'))
+  await page.getByText('Ett dokument flyttet').waitFor()
+  await file('Uke 2.txt').click()
+  await file('Uke 3.txt').click({ modifiers: ['ControlOrMeta'] })
+  await page.keyboard.press('Control+Backspace')
+  await page.getByText('2 dokumenter lagt i papirkurven').waitFor()
+  expect(await file('Uke 2.txt').count()).toBe(0)
+  await press(page, 'Angre')
+  await file('Uke 2.txt').click()
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Nytt navn' }).fill('Påsken.txt')
+  await page.keyboard.press('Enter')
+  await file('Valgt, Påsken.txt').waitFor()
+  await file('Åpne mappen Vakter').click()
+  await file('Uke 1.txt').waitFor()
+})
