@@ -51,8 +51,8 @@ export function stripTrailingText(text: string, tail: string): string {
 }
 
 /** A loop and no pattern: on a long run of "!" a pattern would start again at each of them. */
-export function withoutTrailingPunctuation(link: string): string {
+export function withoutTrailingPunctuation(link: string, marks = '.,;:!?)]'): string {
   let end = link.length
-  while (end > 0 && '.,;:!?)]'.includes(link[end - 1]!)) end -= 1
+  while (end > 0 && marks.includes(link[end - 1]!)) end -= 1
   return link.slice(0, end)
 }

@@ -3,6 +3,8 @@
  * the field: often an agent outside, so it names the field and the way out.
  */
 
+import { isRecord } from '../../values.ts'
+
 export type Fields = Readonly<Record<string, unknown>>
 
 export function fail(message: string): never {
@@ -70,8 +72,7 @@ export function checkList(value: unknown, max: number, message: string): readonl
 }
 
 export function checkRecord(value: unknown, message: string): Fields {
-  if (typeof value !== 'object' || !value || Array.isArray(value)) fail(message)
-  return value as Fields
+  return isRecord(value) ? value : fail(message)
 }
 
 /** Leaves out the fields without a value: undefined, the empty text, the empty list. */
