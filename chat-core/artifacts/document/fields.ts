@@ -77,9 +77,11 @@ export function checkRecord(value: unknown, message: string): Fields {
 
 /** Leaves out the fields without a value: undefined, the empty text, the empty list. */
 export function present<T extends object>(fields: T): { [Name in keyof T]?: Exclude<T[Name], undefined> } {
-  const filled = Object.entries(fields).filter(([, value]) =>
-    Array.isArray(value) ? value.length > 0 : value !== undefined && value !== '')
-  return Object.fromEntries(filled) as { [Name in keyof T]?: Exclude<T[Name], undefined> }
+  const filled: Record<string, unknown> = {}
+  for (const [name, value] of Object.entries(fields)) {
+    if (value !== undefined && value !== '' && !(Array.isArray(value) && value.length === 0)) filled[name] = value
+  }
+  return filled as { [Name in keyof T]?: Exclude<T[Name], undefined> }
 }
 
 /** A whole http or https address without a login in it, and with nothing that could end an attribute. */

@@ -7,7 +7,7 @@ import {
 import { checkOutsideResources, normalizeScriptHosts } from './outside.ts'
 import { normalizeTable } from './table.ts'
 import { normalizeTabBlock } from './tabs.ts'
-import { utf8Length } from './text.ts'
+import { isLarger } from './text.ts'
 import {
   archiveReasons, ARTIFACT_SCHEMA, documentStatuses, formats, kinds, liveDataBindings, resourceLinkKinds, taskStatuses,
   type ArchiveBlock, type ArtifactDocument, type ArtifactFormat, type ArtifactKind, type ArtifactTask,
@@ -62,7 +62,7 @@ export function checkArtifact(value: unknown, now: Date): { document: ArtifactDo
     ...(format === 'table' && normalizeTable(input)),
   }
   const json = JSON.stringify(document)
-  if (utf8Length(json) > 4_194_304) fail('Artifacten er for stor. Bruk mindre innhold eller innebygde ressurser.')
+  if (isLarger(json, 4_194_304)) fail('Artifacten er for stor. Bruk mindre innhold eller innebygde ressurser.')
   return { document, json }
 }
 

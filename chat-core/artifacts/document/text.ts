@@ -1,6 +1,24 @@
-import { utf8Encode } from '../../secure/encoding.ts'
+const encoder = new TextEncoder()
+const piece = new Uint8Array(16_384)
 
-export const utf8Length = (text: string): number => utf8Encode(text).length
+/** Hands over the text's UTF-8 piece by piece: making one long array of it takes longer than reading it. */
+function encodeInPieces(text: string, take: (bytes: Uint8Array, length: number) => void): void {
+  for (let at = 0; at < text.length; ) {
+    const { read, written } = encoder.encodeInto(at > 0 ? text.slice(at) : text, piece)
+    take(piece, written)
+    at += read
+  }
+}
+
+export function utf8Length(text: string): number {
+  let length = 0
+  encodeInPieces(text, (_, written) => (length += written))
+  return length
+}
+
+/** Whether a text takes more bytes than that. Most are told by their length alone. */
+export const isLarger = (text: string, bytes: number): boolean =>
+  text.length > bytes || (text.length * 3 > bytes && utf8Length(text) > bytes)
 
 /** What a text costs a language model, roughly. */
 export const estimateTokens = (text: string): number => Math.ceil(utf8Length(text) / 4)
@@ -10,13 +28,14 @@ export const estimateTokens = (text: string): number => Math.ceil(utf8Length(tex
  * and factor swapped. Writers send it back, so it can never change.
  */
 export function sectionHash(text: string): string {
-  const bytes = utf8Encode(text)
   let first = 0x811c9dc5
   let second = 0x01000193
-  for (let at = 0; at < bytes.length; at++) {
-    first = Math.imul(first ^ bytes[at]!, 0x01000193)
-    second = Math.imul(second ^ bytes[at]!, 0x811c9dc5)
-  }
+  encodeInPieces(text, (bytes, length) => {
+    for (let at = 0; at < length; at++) {
+      first = Math.imul(first ^ bytes[at]!, 0x01000193)
+      second = Math.imul(second ^ bytes[at]!, 0x811c9dc5)
+    }
+  })
   return hex(first) + hex(second)
 }
 

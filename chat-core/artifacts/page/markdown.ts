@@ -17,7 +17,7 @@ export const renderMarkdown = (text: unknown): string => renderLines(String(text
 function renderLines(lines: readonly string[], depth: number): string {
   const blocks: string[] = []
   let at = 0
-  /** The lines from here on that fit, as the test reads them. */
+  /** The lines from here on that fit, as `read` answers them. */
   const take = (read: (line: string) => string | null) => {
     const taken: string[] = []
     for (; at < lines.length; at += 1) {
@@ -30,53 +30,74 @@ function renderLines(lines: readonly string[], depth: number): string {
 
   while (at < lines.length) {
     const line = lines[at]!
-    const heading = /^#{1,6}(?= )/.exec(line)?.[0].length
-    const listKind = listKindOf(line)
-    if (line.startsWith('```')) {
-      const language = line.replace(/[^A-Za-z0-9+#-]/g, '').slice(0, 20)
-      at += 1
-      const code = take(one => (one.startsWith('```') ? null : one)).join('\n')
-      at += 1
-      blocks.push(`<pre><code${language && ` class="language-${language}"`}>${escapeHtml(code)}</code></pre>`)
-    } else if (heading) {
-      at += 1
-      blocks.push(`<h${heading}>${renderInlineMarkdown(line.slice(heading + 1))}</h${heading}>`)
-    } else if (/^\s*(?:-{3,}|\*{3,})\s*$/.test(line)) {
-      at += 1
-      blocks.push('<hr>')
-    } else if (isAlignmentRow(lines[at + 1]) && isTableRow(line)) {
-      const head = lines.slice(at, at + 2)
-      at += 2
-      blocks.push(renderMarkdownTable([...head, ...take(one => (isTableRow(one) && !isAlignmentRow(one) ? one : null))]))
-    } else if (depth < DEEPEST_QUOTE && withoutQuoteMark(line) !== null) {
-      blocks.push(`<blockquote>${renderLines(take(withoutQuoteMark), depth + 1)}</blockquote>`)
-    } else if (listKind) {
-      const items = take(one => (listKindOf(one) === listKind ? one.slice(one.indexOf(' ', one.search(/\S/)) + 1) : null))
-      const list = items.map(item => `<li>${renderInlineMarkdown(item)}</li>`).join('')
-      blocks.push(`<${listKind} class="list">${list}</${listKind}>`)
-    } else {
-      at += 1
-      if (/\S/.test(line)) blocks.push(`<p>${renderInlineMarkdown(line)}</p>`)
+    const kind = kindOf(line, lines[at + 1], depth)
+    switch (kind) {
+      case 'quote':
+        blocks.push(`<blockquote>${renderLines(take(one => withoutMark(one, QUOTE)), depth + 1)}</blockquote>`)
+        break
+      case 'ul':
+      case 'ol': {
+        const items = take(one => withoutMark(one, ITEM[kind])).map(item => `<li>${renderInlineMarkdown(item)}</li>`)
+        blocks.push(`<${kind} class="list">${items.join('')}</${kind}>`)
+        break
+      }
+      case 'table': {
+        at += 2
+        const rows = take(one => (isTableRow(one) && !isAlignmentRow(one) ? one : null))
+        blocks.push(renderMarkdownTable([line, lines[at - rows.length - 1]!, ...rows]))
+        break
+      }
+      case 'code': {
+        at += 1
+        const language = line.replace(/[^A-Za-z0-9+#-]/g, '').slice(0, 20)
+        const code = escapeHtml(take(one => (one.startsWith('```') ? null : one)).join('\n'))
+        at += 1
+        blocks.push(`<pre><code${language && ` class="language-${language}"`}>${code}</code></pre>`)
+        break
+      }
+      default:
+        at += 1
+        if (kind === 'rule') blocks.push('<hr>')
+        else if (kind === 'heading') blocks.push(headingHtml(line))
+        else if (/\S/.test(line)) blocks.push(`<p>${renderInlineMarkdown(line)}</p>`)
     }
   }
   return blocks.join('\n')
 }
 
-function withoutQuoteMark(line: string): string | null {
-  const mark = /^\s*> ?/.exec(line)
-  return mark && line.slice(mark[0].length)
+const QUOTE = /^\s*> ?/
+const ITEM = { ul: /^\s*[-*+] /, ol: /^\s*\d{1,3}[.)] / }
+
+type BlockKind = 'code' | 'heading' | 'rule' | 'table' | 'quote' | 'ul' | 'ol' | 'text'
+
+/** The first form that fits wins. */
+function kindOf(line: string, next: string | undefined, depth: number): BlockKind {
+  const hasTableBelow = next !== undefined && isAlignmentRow(next)
+  // Most lines are text, which shows at once.
+  if (!hasTableBelow && !/^\s*[-*+>`#\d]/.test(line)) return 'text'
+  if (line.startsWith('```')) return 'code'
+  if (/^#{1,6} /.test(line)) return 'heading'
+  if (/^\s*(?:-{3,}|\*{3,})\s*$/.test(line)) return 'rule'
+  if (hasTableBelow && isTableRow(line)) return 'table'
+  if (QUOTE.test(line) && depth < DEEPEST_QUOTE) return 'quote'
+  if (ITEM.ul.test(line)) return 'ul'
+  return ITEM.ol.test(line) ? 'ol' : 'text'
 }
 
-function listKindOf(line: string): 'ul' | 'ol' | null {
-  if (/^\s*[-*+] /.test(line)) return 'ul'
-  return /^\s*\d{1,3}[.)] /.test(line) ? 'ol' : null
+function withoutMark(line: string, mark: RegExp): string | null {
+  const found = mark.exec(line)
+  return found && line.slice(found[0].length)
+}
+
+function headingHtml(line: string): string {
+  const level = line.indexOf(' ')
+  return `<h${level}>${renderInlineMarkdown(line.slice(level + 1))}</h${level}>`
 }
 
 const isTableRow = (line: string) => line.includes('|')
 
-const isAlignmentRow = (line: string | undefined) =>
-  line !== undefined && /^[\s:|-]+$/.test(line) && isTableRow(line)
-  && splitTableCells(line).every(cell => /^:?-+:?$/.test(cell))
+const isAlignmentRow = (line: string) =>
+  /^[\s:|-]+$/.test(line) && isTableRow(line) && splitTableCells(line).every(cell => /^:?-+:?$/.test(cell))
 
 /** Takes the header, the alignment row and the rows below. */
 export function renderMarkdownTable([head = '', alignment = '', ...rows]: readonly string[]): string {
@@ -102,20 +123,22 @@ const MARK_END = '\ue001'
 
 /** One line, without block elements. */
 export function renderInlineMarkdown(text: unknown): string {
-  const source = String(text ?? '').replace(/[\ue000\ue001]/g, '')
+  const source = String(text ?? '')
+  // Most lines are text alone, with nothing to escape.
+  if (!/[&<>"'`[*\ue000\ue001]|https?:/.test(source)) return source
   const pieces: string[] = []
   const keep = (html: string) => `${MARK}${pieces.push(html) - 1}${MARK_END}`
   const linkTo = (url: string, label: string) =>
     keep(`<a href="${escapeHtml(url)}" rel="noopener noreferrer">${escapeHtml(label)}</a>`)
 
-  const withoutCode = source.replace(/`([^`\n]+)`/g, (_, code: string) => keep(`<code>${escapeHtml(code)}</code>`))
-  const withoutLinks = replaceLinks(withoutCode, linkTo).replace(/https?:\/\/[^\s<>"'`)\ue000\ue001]*/g, run => {
-    const url = withoutTrailingPunctuation(run, '.,;:!?')
-    return isWebLink(url) ? linkTo(url, url) + run.slice(url.length) : run
-  })
-  let html = escapeHtml(withoutLinks)
-    .replace(/\*\*([^*\n]+)\*\*/g, '<strong>$1</strong>')
-    .replace(/(?<![*\p{L}\p{N}_])\*([^*\n]+)\*(?!\*)/gu, '<em>$1</em>')
+  let html = source.replace(/[\ue000\ue001]/g, '')
+  // Each rule runs only on lines with its sign: with all of them on every line, pages would take twice the time.
+  if (html.includes('`')) html = html.replace(/`([^`\n]+)`/g, (_, code: string) => keep(`<code>${escapeHtml(code)}</code>`))
+  if (html.includes('[')) html = replaceLinks(html, linkTo)
+  if (html.includes('http')) html = replaceAddresses(html, linkTo)
+  html = escapeHtml(html)
+  if (html.includes('**')) html = html.replace(/\*\*([^*\n]+)\*\*/g, '<strong>$1</strong>')
+  if (html.includes('*')) html = html.replace(/(?<![*\p{L}\p{N}_])\*([^*\n]+)\*(?!\*)/gu, '<em>$1</em>')
   // A link's text may hold code, which comes back a round later.
   for (let round = 0; round < 5 && html.includes(MARK); round += 1) {
     html = html.replace(/\ue000(\d+)\ue001/g, (_, index: string) => pieces[Number(index)] ?? '')
@@ -123,10 +146,18 @@ export function renderInlineMarkdown(text: unknown): string {
   return html
 }
 
+type Link = (url: string, label: string) => string
+
+const replaceAddresses = (text: string, link: Link) =>
+  text.replace(/https?:\/\/[^\s<>"'`)\ue000\ue001]*/g, run => {
+    const url = withoutTrailingPunctuation(run, '.,;:!?')
+    return isWebLink(url) ? link(url, url) + run.slice(url.length) : run
+  })
+
 /** Hands every `[label](address)` with a web address in it to `link`. */
-function replaceLinks(text: string, link: (url: string, label: string) => string): string {
-  const labelEnd = finder(text, /[\]\n]/g)
-  const addressEnd = finder(text, /[)\s\ue000]/g)
+function replaceLinks(text: string, link: Link): string {
+  const labelEnd = finder(text, LABEL_END)
+  const addressEnd = finder(text, ADDRESS_END)
   let html = ''
   let done = 0
   let next = 0
@@ -147,13 +178,16 @@ function replaceLinks(text: string, link: (url: string, label: string) => string
   return html + text.slice(done)
 }
 
-/** Answers where the pattern fits next. Asked from front to back, it reads the text once. */
-function finder(text: string, pattern: RegExp): (from: number) => number {
+const LABEL_END = /[\]\n]/g
+const ADDRESS_END = /[)\s\ue000]/g
+
+/** Answers where one of the characters comes next. Asked from front to back, it reads the text once. */
+function finder(text: string, characters: RegExp): (from: number) => number {
   let found = -1
   return from => {
     if (found < from) {
-      pattern.lastIndex = from
-      found = pattern.exec(text)?.index ?? text.length
+      characters.lastIndex = from
+      found = characters.test(text) ? characters.lastIndex - 1 : text.length
     }
     return found
   }
