@@ -2,18 +2,21 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { iconComponents, IconProvider } from '../icons/index.ts'
 import { ThemeProvider, type Scheme } from '../theme/index.ts'
+import { Artifacts } from './Artifacts.tsx'
 import { Messages } from './Messages.tsx'
 import { Pieces } from './Pieces.tsx'
 import styles from './gallery.module.css'
 
 /**
  * Every piece of the kit on one page, for development. The address chooses: `?scheme=light` or `dark` forces one
- * scheme, `?both` shows them side by side, `?list` shows the long list alone.
+ * scheme, `?both` shows them side by side, `?list` shows the long list alone, `?artifacts` a page of each kind.
  */
 const query = new URLSearchParams(location.search)
 const forced = query.get('scheme')
 const schemes: (Scheme | undefined)[] =
   forced === 'light' || forced === 'dark' ? [forced] : query.has('both') ? ['light', 'dark'] : [undefined]
+
+const content = query.has('list') ? <Messages /> : query.has('artifacts') ? <Artifacts /> : <Pieces />
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
@@ -21,7 +24,7 @@ createRoot(document.getElementById('root')!).render(
       <div className={styles.panes}>
         {schemes.map(scheme => (
           <ThemeProvider key={scheme ?? 'system'} force={scheme}>
-            <div className={styles.pane}>{query.has('list') ? <Messages /> : <Pieces />}</div>
+            <div className={styles.pane}>{content}</div>
           </ThemeProvider>
         ))}
       </div>

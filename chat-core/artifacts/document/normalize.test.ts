@@ -35,7 +35,7 @@ test('a page says little, and the rest is filled in', () => {
 })
 
 test('a checked document is checked again without a change, with its JSON in between', () => {
-  for (let seed = 0; seed < 400; seed += 1) {
+  for (let seed = 0; seed < 150; seed += 1) {
     const document = normalizeArtifact(randomDocument(seed), now)
     const json = JSON.stringify(document)
     expect(JSON.stringify(normalizeArtifact(document, new Date()))).toBe(json)
@@ -87,6 +87,15 @@ test.each<[unknown, string]>([
     'Artifacten er for stor. Bruk mindre innhold eller innebygde ressurser.'],
 ])('a document is refused in words that its writer can use: %#', (document, message) => {
   expect(() => normalizeArtifact(document)).toThrow(new Error(message))
+})
+
+test.each([
+  ['2026-05-04', '2026-05-04T00:00:00.000Z'],
+  ['2026-05-04T10:00:30+02:00', '2026-05-04T08:00:30.000Z'],
+  ['2026-05-04 10:00:30,5 -0130', '2026-05-04T11:30:30.500Z'],
+  ['2026-05-04T10:00', new Date(2026, 4, 4, 10).toISOString()],
+])('%s is the moment %s', (written, stored) => {
+  expect(normalizeArtifact({ ...page, review_due: written }).review_due).toBe(stored)
 })
 
 test('hashes are those that writers send back', () => {

@@ -14,7 +14,8 @@ export function planHtml(document: ArtifactDocument, now = new Date()): string {
   const done = tasks.filter(({ status }) => status === 'done').length
   const progress = `${done} av ${tasks.length}`
   return joinLines([
-    `<div class="progress" aria-label="${progress} fullført"><div style="width:${(100 * done) / tasks.length}%"></div></div>`,
+    `<div class="progress" role="img" aria-label="${progress} fullført">`
+      + `<div style="width:${(100 * done) / tasks.length}%"></div></div>`,
     agentsLineHtml(document, now),
     renderMarkdown(content),
     ...tasks.map(task => taskHtml(task, now)),

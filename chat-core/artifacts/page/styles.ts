@@ -68,7 +68,7 @@ export const pageBaseCss = `
 .summary { color: var(--zelto-muted); }
 :where(.eyebrow + h1 + .summary) { font-size: 1.1rem; }
 .meta, .links { display: flex; flex-wrap: wrap; gap: 8px; margin: 16px 0; padding: 0; list-style: none; font-size: 0.85rem; }
-.meta li { padding: 3px 11px; border: 1px solid var(--zelto-line); border-radius: 999px; }
+.meta li { padding: 3px 11px; border: 1px solid var(--zelto-line); border-radius: 16px; }
 .links { gap: 6px 20px; }
 .stamp { color: var(--zelto-muted); font-size: 0.85rem; }
 .list { max-width: 75ch; margin: 0.7em 0; padding-left: 1.5em; }
@@ -135,7 +135,7 @@ export const tabBaseCss = `
   padding: 16px clamp(16px, 5vw, 48px) 0; font: 500 0.9rem/1.4 Inter, system-ui, -apple-system, "Segoe UI", Roboto, sans-serif;
 }
 .zelto-tabbar label {
-  padding: 6px 14px; border: 1px solid var(--zelto-line); border-radius: 999px; color: var(--zelto-ink); cursor: pointer;
+  padding: 6px 14px; border: 1px solid var(--zelto-line); border-radius: 18px; color: var(--zelto-ink); cursor: pointer;
 }
 .zelto-tabbar label:hover { background: var(--zelto-panel); }
 `

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import { diffDocuments } from './diff.ts'
+import { contentLosses } from './losses.ts'
+import { normalizeArtifact } from './normalize.ts'
+import { artifactTemplate } from './templates.ts'
+
+const numbered = (count: number, name = 'linje') => Array.from({ length: count }, (_, index) => `${name} ${index}`)
+const base = {
+  title: 'Plan',
+  format: 'plan',
+  content: numbered(20).join('\n'),
+  summary: `${'å'.repeat(79)}🙂 og mer`,
+  tasks: numbered(8, 'Steg').map((title, index) => ({ id: `s${index}`, title })),
+}
+const document = normalizeArtifact(base)
+const changed = (more: object) => normalizeArtifact({ ...base, ...more })
+
+test('a diff names what differs, and nothing else', () => {
+  expect(diffDocuments(document, changed({ content: `\n${numbered(20).reverse().join('\n')}\nlinje 3` }))).toEqual({
+    fields: {},
+    steps: { added: [], removed: [], status: [], edited: [] },
+    content: { added: 0, removed: 0 },
+    progress: { before: { done: 0, total: 8 }, after: { done: 0, total: 8 } },
+  })
+  const before = changed({
+    sections: [{ id: 'a', title: 'A', text: 'a' }],
+    decisions: [{ id: 'd', decision: 'D', evidence: ['x'] }],
+    changes: [{ id: 'c' }],
+    tabs: [{ id: 't', title: 'T', content: 't' }],
+  })
+  const after = normalizeArtifact({
+    ...before,
+    owner: 'Kari',
+    tags: ['ny'],
+    tasks: [{ id: 's0', title: 'Nytt navn', status: 'done' }, { id: 'ny', title: 'Ny' }],
+    sections: [{ id: 'b', title: 'B', text: 'b', type: 'design' }],
+    decisions: [{ id: 'd', decision: 'D', evidence: ['y'] }],
+    changes: [{ id: 'c', doc: 'manual' }],
+    tabs: [{ id: 't', title: 'T', content: 'ny', updated_by: 'agent' }],
+  })
+  expect(diffDocuments(before, after)).toMatchObject({
+    fields: { owner: { from: '', to: 'Kari' }, tags: { from: '', to: 'ny' } },
+    steps: {
+      added: [{ id: 'ny', title: 'Ny', status: 'todo' }],
+      removed: { length: 7 },
+      status: [{ id: 's0', title: 'Nytt navn', from: 'todo', to: 'done' }],
+      edited: [{ id: 's0', title: 'Nytt navn' }],
+    },
+    sections: { added: [{ id: 'b', title: 'B', type: 'design' }], removed: [{ id: 'a', title: 'A', type: 'note' }], changed: [] },
+    decisions: { added: [], removed: [], changed: [{ id: 'd', decision: 'D' }] },
+    changes: { added: [], removed: [], documented: [{ id: 'c', from: 'pending', to: 'manual', state: 'open' }] },
+    tabs: { added: [], removed: [], changed: [{ id: 't', title: 'T', by: 'agent' }] },
+    progress: { before: { done: 0, total: 8 }, after: { done: 1, total: 2 } },
+  })
+  expect(diffDocuments(null, after).fields).toMatchObject({ title: { from: '', to: 'Plan' } })
+})
+
+const section = (index: number) => ({ id: `d${index}`, title: `Del ${index}`, text: 'x' })
+const held = { ...base.tasks[0], assignment: { agent: 'lisa', claimed_at: '2026-05-04T10:00Z' } }
+const event = { at: '2026-05-04T10:00Z', agent: 'lisa', step: 's0' }
+const table = (rows: number) => ({ format: 'table', columns: ['a'], rows: Array(rows).fill({ a: 1 }) })
+
+test.each<[object, object, string[]]>([
+  [{}, { tasks: base.tasks.slice(7) }, ['7 steg forsvinner: «Steg 0», «Steg 1», «Steg 2», «Steg 3», «Steg 4» …']],
+  [{}, { content: numbered(8).join('\n') }, ['12 av 20 innholdslinjer forsvinner']],
+  [{ content: numbered(30).join('\n') }, { content: numbered(18).join('\n') }, []],
+  [table(25), table(12), ['13 av 25 tabellrader forsvinner']],
+  [table(25), table(13), []],
+  [{ owner: 'Kari' }, { summary: '' }, [`summary tømmes («${'å'.repeat(79)}…»)`, 'owner tømmes («Kari»)']],
+  [{ data: ['owner.gl', 'owner.sales'] }, { data: ['owner.gl'] }, ['1 levende tall forsvinner: owner.sales']],
+  [{ resource_links: [{ url: 'https://a.no' }] }, {}, ['1 lenker til bevis forsvinner']],
+  [{ sections: [0, 1, 2, 3, 4, 5].map(section), product: 'lønn', open_questions: ['?'] }, {},
+    ['6 seksjoner forsvinner: «Del 0», «Del 1», «Del 2», «Del 3», «Del 4» …', 'produkttilhørigheten tømmes («Lønn»)',
+      '1 åpne spørsmål forsvinner']],
+  [{ decisions: [{ id: 'd', decision: `${'x'.repeat(59)}🙂` }], relations: [{ target: 'a' }] }, {},
+    [`1 beslutning forsvinner: «${'x'.repeat(59)}»`, '1 relasjon forsvinner']],
+  [{ changes: [{ id: 'a' }], doc_sync: 'ai' }, {},
+    ['1 endring forsvinner fra feeden: «a»', 'doc_sync tømmes (siden sto på «ai»)']],
+  [{ tasks: [held], activity: [event] }, { tasks: [base.tasks[0]] },
+    ['1 steg mister eieren sin: «s0» (lisa)', '1 av 1 hendelser forsvinner fra sporet']],
+  [{ tasks: [held], activity: [event] }, { tasks: [base.tasks[0]], activity: [{ ...event, event: 'released' }, event] }, []],
+  [{ tabs: [{ id: 'a', title: 'A', content: numbered(20).join('\n') }, { id: 'b', title: 'B', content: 'b' }] },
+    { tabs: [{ id: 'a', title: 'A', content: numbered(9).join('\n') }] },
+    ['1 fane forsvinner: «B»', 'fanen «A» mister 11 av 20 linjer']],
+])('what a new version would lose: %#', (before, after, losses) => {
+  expect(contentLosses(changed(before), changed(after))).toEqual(losses)
+})
+
+test('every template is a whole document', () => {
+  expect(artifactTemplate('plan', ' ')).toMatchObject({ title: 'Ny oppgaveplan', kind: 'plan', tasks: { length: 3 } })
+  expect(artifactTemplate('html', 'Kasse')).toMatchObject({ title: 'Kasse', kind: 'design', format: 'html' })
+  expect(artifactTemplate('table')).toMatchObject({ title: 'Ny tabell', kind: 'data', rows: [{ navn: 'Første rad', verdi: 1 }] })
+  expect(artifactTemplate('constructor')).toMatchObject({ title: 'Nytt dokument', format: 'markdown' })
+})
