@@ -50,13 +50,21 @@ beforeEach(() => {
 test('a call runs on the jar of the account that it names, and no cookie crosses to the page', async () => {
   const jar = world.jars.account(world.state.session!.accounts[0]!)
   await jar.cookies.set({ url: stage, name: TOKEN, value: 'karis' })
-  const headers = { 'set-cookie': 'a=1', 'content-encoding': 'gzip', 'content-length': '9', etag: '1' }
+  const headers = {
+    'set-cookie': 'a=1', 'content-encoding': 'gzip', 'content-length': '9', etag: '1', 'content-security-policy': 'sandbox',
+  }
   serve = () => new Response('x', { headers })
   const answer = await world.call('/api/chat', { headers: { 'X-Zelto-Account': accountId(kari), Accept: 'text/x' } })
   const [sent] = asked
   expect(cookiesOf(sent!)).toBe(`${TOKEN}=karis`)
   expect(Object.fromEntries(sent!.headers)).toEqual({ accept: 'text/x', origin: stage })
-  expect(Object.fromEntries(answer.headers)).toEqual({ 'content-type': 'text/plain;charset=UTF-8', etag: '1' })
+  expect(Object.fromEntries(answer.headers)).toEqual({
+    'content-type': 'text/plain;charset=UTF-8',
+    etag: '1',
+    // What the server sends never runs as the app.
+    'content-security-policy': "sandbox, sandbox; default-src 'none'",
+    'x-content-type-options': 'nosniff',
+  })
   expect((await jar.cookies.get({})).map(cookie => cookie.name)).toContain('a')
 })
 

@@ -20,6 +20,8 @@ const ANSWER_HEADERS = [
   'connection', 'content-encoding', 'content-length', 'keep-alive', 'set-cookie', 'transfer-encoding',
 ]
 const STATUS_WITHOUT_BODY = [204, 205, 304]
+/** A page or a script from the server would run as the app when somebody frames it or loads it by its address. */
+const LIFELESS = "sandbox; default-src 'none'"
 
 export type ApiProxy = ReturnType<typeof createApiProxy>
 
@@ -95,6 +97,9 @@ export function createApiProxy(options: {
         answer = Response.json({ error: 'Kunne ikke koble til Zelto. Prøv igjen.' }, { status: 502, headers })
       }
     }
+    answer.headers.set('x-content-type-options', 'nosniff')
+    // Beside a policy of the server's own: both hold then.
+    answer.headers.append('content-security-policy', LIFELESS)
     if (devServer && origin === devServer) {
       answer.headers.set('access-control-expose-headers', [...answer.headers.keys()].join(', '))
       answer.headers.set('access-control-allow-origin', devServer)
