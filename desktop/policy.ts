@@ -49,6 +49,15 @@ export function proxyTarget(raw: string, fallback: string): ProxyTarget | null {
   return isApiPath(new URL(url).pathname) ? { baseUrl, url } : null
 }
 
+/** Whether an address is opened in a window or frame, not called by a page or drawn in one. */
+export function opensDocument(headers: Headers): boolean {
+  // Only some engines name the purpose of a request for a scheme of our own; all ask for a page in the same words.
+  return (
+    ['document', 'iframe', 'frame', 'object', 'embed'].includes(headers.get('sec-fetch-dest') ?? '') ||
+    (headers.get('accept') ?? '').startsWith('text/html')
+  )
+}
+
 /** The bundle file behind a request path; null when the path leaves the bundle or can't be read. */
 export function assetPath(root: string, pathname: string): string | null {
   const path = decodePath(pathname)

@@ -88,6 +88,15 @@ test.each([
   expect(answer.headers.get('access-control-allow-origin')).toBe(devServer)
 })
 
+test.each([
+  [{ 'sec-fetch-dest': 'iframe' }],
+  // As an engine asks that keeps the purpose to itself.
+  [{ accept: 'text/html,application/xhtml+xml,*/*;q=0.8' }],
+])('a frame that is sent to the API with %j reaches no server', async headers => {
+  expect((await world.call('/api/chat', { headers })).status).toBe(403)
+  expect(asked).toHaveLength(0)
+})
+
 test('a read that was sent to storage tells the page where, and is asked twice at most', async () => {
   serve = () => new Response(null, { status: 302, headers: { location: 'https://storage.example/a?sig=1' } })
   const read = await world.call('/api/files/7')

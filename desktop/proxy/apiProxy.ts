@@ -7,7 +7,7 @@ import type { Log } from '../diagnostics/diagnostics.ts'
 import { requestLabel } from '../diagnostics/redaction.ts'
 import { messageOf } from '../errors.ts'
 import type { PlatformSession } from '../platform.ts'
-import { redirectDisposition, sessionCookie, type ProxyTarget } from '../policy.ts'
+import { opensDocument, redirectDisposition, sessionCookie, type ProxyTarget } from '../policy.ts'
 import type { FetchUpstream, UpstreamInit } from './upstream.ts'
 
 /** Written anew for each connection; the platform refuses a request that sets them. */
@@ -76,9 +76,9 @@ export function createApiProxy(options: {
     const origin = request.headers.get('origin')
     // A frame of foreign content, such as an artifact, must not spend the person's session. Our own pages may come
     // without an origin.
-    if (origin !== null && origin !== APP_ORIGIN && origin !== devServer) {
-      return new Response('Forbidden', { status: 403 })
-    }
+    const isForeign = origin !== null && origin !== APP_ORIGIN && origin !== devServer
+    // Nor may it by sending itself to an address of the API: that request comes without an origin too.
+    if (isForeign || opensDocument(request.headers)) return new Response('Forbidden', { status: 403 })
     const jar = jarFor(request.headers.get('x-zelto-account'), target.baseUrl)
     let answer: Response
     if (!jar) {
