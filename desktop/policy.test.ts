@@ -120,6 +120,10 @@ test.each([
   ['...', [], 'vedlegg'],
   ['.profil', [], 'profil'],
   [undefined, [], 'vedlegg'],
+  ['faktura\u202egnp.exe', [], 'faktura_gnp.exe'],
+  [`${'å'.repeat(200)}.pdf`, [], `${'å'.repeat(125)}.pdf`],
+  [`${'å'.repeat(200)}.pdf`, [`${'å'.repeat(125)}.pdf`], `${'å'.repeat(123)} (2).pdf`],
+  [`a.${'b'.repeat(300)}`, [], `a.${'b'.repeat(253)}`],
 ])('%j is saved beside %j as %s', (name, taken, file) => {
   expect(downloadTarget('/ned', name, path => taken.some(other => path === `/ned/${other}`))).toBe(`/ned/${file}`)
 })

@@ -93,26 +93,47 @@ export function normalizeSession(value: unknown): SavedSession {
   }
 }
 
-/** A name that every system accepts, and that leaves no folder. Empty when nothing remains of it. */
-export function safeFileName(name: unknown): string {
-  return [...asText(name)]
-    .map(character => (character.charCodeAt(0) < 32 || '\\/:*?"<>|'.includes(character) ? '_' : character))
+/**
+ * A name that every system accepts, and that leaves no folder. `mark` goes before its extension. Empty when nothing
+ * remains of it.
+ */
+export function safeFileName(name: unknown, mark = ''): string {
+  const safe = [...asText(name)]
+    .map(character => (character.charCodeAt(0) < 32 || UNSAFE_CHARACTERS.includes(character) ? '_' : character))
     .join('')
     .replace(/^\.+/, '')
     .trim()
+  if (!safe) return ''
+  const dot = safe.lastIndexOf('.')
+  const extension = dot > 0 ? safe.slice(dot) : ''
+  const room = MOST_NAME_BYTES - Buffer.byteLength(mark + extension)
+  return room > 0
+    ? firstBytes(safe.slice(0, safe.length - extension.length), room) + mark + extension
+    : firstBytes(safe, MOST_NAME_BYTES - Buffer.byteLength(mark)) + mark
+}
+
+/** The last ones turn the direction of writing, so that a program could look like a picture. */
+const UNSAFE_CHARACTERS = '\\/:*?"<>|\u202a\u202b\u202c\u202d\u202e\u2066\u2067\u2068\u2069'
+const MOST_NAME_BYTES = 255
+
+function firstBytes(text: string, most: number): string {
+  let length = 0
+  for (const character of text) {
+    most -= Buffer.byteLength(character)
+    if (most < 0) break
+    length += character.length
+  }
+  return text.slice(0, length)
 }
 
 /** Where an attachment is saved in `folder`, under a name that nothing has taken yet. */
 export function downloadTarget(folder: string, name: unknown, exists: (path: string) => boolean): string {
   const file = safeFileName(name) || 'vedlegg'
-  const dot = file.lastIndexOf('.')
-  const stem = dot > 0 ? file.slice(0, dot) : file
-  const extension = dot > 0 ? file.slice(dot) : ''
   for (let copy = 1; copy <= 999; copy++) {
-    const path = resolve(folder, copy === 1 ? file : `${stem} (${copy})${extension}`)
+    const path = resolve(folder, safeFileName(file, copy === 1 ? '' : ` (${copy})`))
     if (!exists(path)) return path
   }
-  return resolve(folder, `${stem}-${Date.now()}${extension}`)
+  return resolve(folder, safeFileName(file, `-${Date.now()}`))
 }
 
 /** The content-security policy of the app's own pages. */

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { createWriteStream } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
@@ -46,16 +47,18 @@ export async function startDownload(
   const item = new Download(chain, answer ? fileName(answer, chain.at(-1)!) : '')
   announce(item)
   const path = item.savePath ?? join(folder(), item.getFilename())
+  // A name of its own, since the file's may be as long as names can be.
+  const unfinished = join(dirname(path), `${randomUUID()}.part`)
   try {
     if (!answer || answer.status >= 400) throw new Error(`The server answered ${answer?.status ?? 'nothing'}`)
     // A machine without a desktop has no folder for downloads yet.
     await mkdir(dirname(path), { recursive: true })
-    await pipeline(decoded(answer), createWriteStream(`${path}.part`))
-    await rename(`${path}.part`, path)
+    await pipeline(decoded(answer), createWriteStream(unfinished))
+    await rename(unfinished, path)
     item.emit('done', {}, 'completed')
   } catch (error) {
     void answer?.body.dump().catch(() => {})
-    await rm(`${path}.part`, { force: true }).catch(() => {})
+    await rm(unfinished, { force: true }).catch(() => {})
     console.error(`A download failed: ${(error as Error).message}`)
     item.emit('done', {}, 'interrupted')
   }
