@@ -1,3 +1,4 @@
+import { openDriveFile } from '../chat-core/drive/opening.ts'
 import { useOpenLink } from './openLink.ts'
 import { useStores, type Stores } from './stores.tsx'
 
@@ -7,7 +8,9 @@ export type Thing = { kind: 'payment' | 'document' | 'artifact' | 'post'; compan
 type Opener = (stores: Stores, thing: Thing) => void
 
 /** What each section opens. A kind without a line here leads to the web. */
-const openers: Partial<Record<Thing['kind'], Opener>> = {}
+const openers: Partial<Record<Thing['kind'], Opener>> = {
+  document: (stores, { id }) => openDriveFile(stores, id),
+}
 
 export function useOpenThing(): (thing: Thing) => void {
   const stores = useStores()

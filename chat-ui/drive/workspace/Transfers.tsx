@@ -95,7 +95,7 @@ function Transfer({ item }: { item: UploadItem }) {
   )
 }
 
-function transferStatus({ status, sent, total, attempt, isRetried, error }: UploadItem): { text: string; tone: TextTone } {
+function transferStatus({ status, size, sent, total, attempt, isRetried, error }: UploadItem): { text: string; tone: TextTone } {
   switch (status) {
     case 'running':
       return {
@@ -105,7 +105,7 @@ function transferStatus({ status, sent, total, attempt, isRetried, error }: Uplo
     case 'queued':
       return { text: isRetried ? `Venter og prøver igjen (forsøk ${attempt + 1})` : 'I kø', tone: 'muted' }
     case 'done':
-      return { text: `Lastet opp · ${formatFileSize(total)}`, tone: 'ok' }
+      return { text: `Lastet opp · ${formatFileSize(size || total)}`, tone: 'ok' }
     case 'failed':
       return { text: error ?? 'Gikk ikke', tone: 'danger' }
     case 'cancelled':
