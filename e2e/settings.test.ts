@@ -25,6 +25,10 @@ test('settings are found again after a restart, and those of the person on anoth
   const app = await openApp()
   const { page } = app
   await signIn(page, silje)
+  await conversations(page).waitFor()
+  // A machine without a page of its own for notifications shows ours.
+  await press(page, 'Varselinnstillinger')
+  await page.getByRole('heading', { name: 'Varsler og lyd' }).waitFor()
   await openSettings(page, 'Utseende')
   await radio(page, 'Utseende: Mørk').click()
   await press(page, 'Større')

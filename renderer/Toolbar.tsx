@@ -35,8 +35,9 @@ const buttons: readonly { title: string; drawing: string; spins?: boolean; act: 
   {
     title: 'Varselinnstillinger',
     drawing: 'M6 16v-5a6 6 0 0 1 12 0v5l1.5 2h-15zM10 21h4',
-    async act() {
-      await getDesktopBridge()?.notificationSettings()
+    async act({ chat, shell }) {
+      const isOpen = await getDesktopBridge()?.notificationSettings()
+      if (!isOpen && chat.getState().session) shell.getState().show({ kind: 'settings', section: 'varsler' })
     },
   },
 ]

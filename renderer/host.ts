@@ -95,7 +95,8 @@ export function pageHost(): Host {
         if ((await bridge.copyDiagnostics()) !== true) throw new Error('Kunne ikke kopiere diagnosen.')
       },
       showLogs: () => void bridge.showLogs(),
-      openNotificationSettings: () => void bridge.notificationSettings(),
+      // Desktops on Linux have no common page for it.
+      ...(bridge.platform !== 'linux' && { openNotificationSettings: () => void bridge.notificationSettings() }),
       async testNotification() {
         const shown = await bridge.notify({ title: 'Zelto Chat', body: 'Test av varsler på denne Mac-en' })
         if (shown !== true) throw new Error('Varsler er ikke tilgjengelige. Sjekk systeminnstillingene.')
