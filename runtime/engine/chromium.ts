@@ -166,6 +166,8 @@ export const ENGINE_FLAGS = [
   // Pages keep no cookies and no passwords here, so the person's keyring needn't be opened for them.
   '--password-store=basic',
   '--enable-unsafe-extension-debugging',
+  // What rings must be heard before anybody has clicked in the page.
+  '--autoplay-policy=no-user-gesture-required',
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',

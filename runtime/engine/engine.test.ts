@@ -216,6 +216,33 @@ test('serves nobody but the app’s own pages', async () => {
   expect(requests).toEqual([])
 })
 
+test('shows the newest of many notifications, lets them be closed, and sounds once', async () => {
+  await page.evaluate(() => {
+    const { start } = OscillatorNode.prototype
+    Object.assign(window, { sounds: 0 })
+    OscillatorNode.prototype.start = function (when) {
+      ;(window as unknown as { sounds: number }).sounds++
+      start.call(this, when)
+    }
+  })
+  const tell = (id: number, hasReply = false) =>
+    new Promise(shown => {
+      const notification = new platform.Notification({ title: `Varsel ${id}`, body: 'Hei', hasReply })
+      notification.on('show', () => shown(id))
+      notification.show()
+    })
+  await tell(0, true)
+  await page.getByRole('textbox').fill('Et halvt svar')
+  for (let id = 1; id <= 30; id++) await tell(id)
+  const titles = () => page.getByRole('alert').locator('b').allTextContents()
+  await expect.poll(titles).toEqual(['Varsel 0', 'Varsel 29', 'Varsel 30'])
+  expect(await page.evaluate(() => (window as unknown as { sounds: number }).sounds)).toBe(1)
+  for (let left = 2; left >= 0; left--) {
+    await page.getByRole('button', { name: 'Lukk varselet' }).first().click()
+    expect(await titles()).toHaveLength(left)
+  }
+})
+
 test('leaves it to the desktop process where links lead and whether a window closes', async () => {
   const wishes: string[] = []
   window.webContents.setWindowOpenHandler(({ url }) => {

@@ -10,17 +10,23 @@ export type NotificationEvent = 'click' | 'action' | 'reply'
  * its text, so it uses nothing outside itself.
  */
 export function createNotificationView() {
+  /** The newest that find room at once. */
+  const mostShown = 3
   const shown = new Map<number, HTMLElement>()
   let place: ShadowRoot | null = null
 
   const css = `
     :host { all: initial; display: block; position: fixed; inset: 12px 12px auto auto; z-index: 2147483646; border: 0;
       padding: 0; background: none; font: 13px/1.4 system-ui, sans-serif; color-scheme: light dark }
-    section { width: 320px; box-sizing: border-box; margin-bottom: 8px; padding: 12px; border-radius: 10px;
+    section { position: relative; width: 320px; box-sizing: border-box; margin-bottom: 8px; padding: 12px; border-radius: 10px;
       border: 1px solid light-dark(#0002, #fff3); box-shadow: 0 6px 24px #0004; background: light-dark(#fff, #2a2d2e);
       color: light-dark(#1a1a1a, #eee) }
     button, input { font: inherit; color: inherit }
+    .close { position: absolute; inset: 6px 6px auto auto; width: 24px; height: 24px; border: 0; border-radius: 6px;
+      padding: 0; background: none; font-size: 16px; line-height: 1; opacity: .6; cursor: pointer }
+    .close:hover, .close:focus-visible { opacity: 1; background: light-dark(#0001, #fff2) }
     .text { display: block; width: 100%; border: 0; padding: 0; background: none; text-align: start; cursor: pointer }
+    b { margin-inline-end: 22px }
     b, span { display: block; overflow: hidden; text-overflow: ellipsis; max-height: 6em; overflow-wrap: anywhere }
     form { display: flex; gap: 6px; margin-top: 8px }
     form button, input { padding: 5px 10px; border: 1px solid light-dark(#0003, #fff4); border-radius: 6px; background: none }
@@ -52,10 +58,34 @@ export function createNotificationView() {
     return element
   }
 
+  /** Somebody is reading it, or has begun a reply. */
+  function isInUse(card: HTMLElement): boolean {
+    return card.matches(':hover, :focus-within') || Boolean(card.querySelector('input')?.value)
+  }
+
+  function makeRoom() {
+    for (const [id, card] of shown) if (shown.size >= mostShown && !isInUse(card)) close(id)
+  }
+
+  /** The standard sound of a machine that has none. */
+  function ring() {
+    const audio = new AudioContext()
+    const [tone, volume] = [audio.createOscillator(), audio.createGain()]
+    tone.frequency.value = 660
+    volume.gain.setValueAtTime(0.15, 0)
+    volume.gain.exponentialRampToValueAtTime(0.001, 0.4)
+    tone.connect(volume).connect(audio.destination)
+    tone.onended = () => void audio.close()
+    tone.start()
+    tone.stop(0.4)
+  }
+
   return {
     close,
+    /** A sound is an address here. */
     show(id: number, options: NotificationOptions, tell: (event: NotificationEvent, text?: string) => void) {
-      const { title, body, hasReply, replyPlaceholder = '', actions = [] } = options
+      const { title, body, silent, sound, hasReply, replyPlaceholder = '', actions = [] } = options
+      makeRoom()
       const card = make('section')
       card.role = 'alert'
       const done = (event: NotificationEvent, text?: string) => {
@@ -66,7 +96,11 @@ export function createNotificationView() {
       text.className = 'text'
       text.append(make('b', title), make('span', body))
       text.onclick = () => done('click')
-      card.append(text)
+      const cross = make('button', '×')
+      cross.className = 'close'
+      cross.ariaLabel = 'Lukk varselet'
+      cross.onclick = () => close(id)
+      card.append(text, cross)
       const form = make('form')
       const reply = make('input')
       reply.placeholder = replyPlaceholder
@@ -88,10 +122,13 @@ export function createNotificationView() {
       place.append(card)
       shown.set(id, card)
       const leave = () => {
-        if (card.matches(':hover, :focus-within')) setTimeout(leave, 2000)
+        if (isInUse(card)) setTimeout(leave, 2000)
         else close(id)
       }
       setTimeout(leave, 10_000)
+      if (silent) return
+      if (sound) new Audio(sound).play().catch((error: unknown) => console.warn('The sound did not play', error))
+      else ring()
     },
   }
 }

@@ -20,7 +20,19 @@ export interface Presenter {
   show(options: NotificationOptions, heard: Heard): Promise<() => void>
 }
 
+/** Within so many milliseconds of another one, a notification keeps silent. */
+const ONE_SOUND_MS = 2000
+
 export function createNotificationClass(presenter: () => Presenter): Platform['Notification'] {
+  let lastSound = -Infinity
+
+  function withOneSound(options: NotificationOptions): NotificationOptions {
+    if (options.silent) return options
+    const isEcho = performance.now() - lastSound < ONE_SOUND_MS
+    lastSound = performance.now()
+    return { ...options, silent: isEcho }
+  }
+
   return class Notification extends EventEmitter<NotificationEvents> implements PlatformNotification {
     static isSupported = () => true
     #options: NotificationOptions
@@ -32,7 +44,7 @@ export function createNotificationClass(presenter: () => Presenter): Platform['N
     }
 
     show(): void {
-      this.#shown = presenter().show(this.#options, (event, text = '') => {
+      this.#shown = presenter().show(withOneSound(this.#options), (event, text = '') => {
         if (event === 'reply') this.emit('reply', {}, text)
         else this.emit(event)
       })
