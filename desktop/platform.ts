@@ -268,7 +268,9 @@ export interface PlatformImage {
 export type MenuRole =
   | 'about' | 'services' | 'hide' | 'hideOthers' | 'unhide' | 'quit'
   | 'editMenu' | 'viewMenu' | 'windowMenu' | 'help'
-  | 'cut' | 'copy' | 'paste' | 'selectAll'
+  | 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
+  | 'reload' | 'resetZoom' | 'zoomIn' | 'zoomOut' | 'togglefullscreen' | 'toggleDevTools'
+  | 'minimize' | 'close'
 
 export type MenuEntry = {
   id?: string

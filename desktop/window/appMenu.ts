@@ -10,7 +10,7 @@ import type { MainWindow } from './mainWindow.ts'
 import { appMenu, SCREENSHOT_CLIPBOARD_SHORTCUT, SCREENSHOT_SHORTCUT } from './menuTemplate.ts'
 
 export function createAppMenu(options: {
-  platform: Pick<Platform, 'Menu' | 'globalShortcut' | 'os'>
+  platform: Pick<Platform, 'app' | 'Menu' | 'globalShortcut' | 'os'>
   chat: Pick<MainWindow, 'send' | 'show'>
   controllers: Pick<AbsentControllers, 'drive' | 'screenshots' | 'updates'>
   settings: ShellSettingsKeeper
@@ -20,7 +20,7 @@ export function createAppMenu(options: {
   log: Log
 }) {
   const { platform, chat, controllers, settings, preferences, tray, support, log } = options
-  const { Menu, globalShortcut, os } = platform
+  const { app, Menu, globalShortcut, os } = platform
   let menu: PlatformMenu | null = null
 
   const command = (word: string) => chat.send('zelto:command', word)
@@ -67,6 +67,7 @@ export function createAppMenu(options: {
           updates: controllers.updates.menuItem,
           drive: controllers.drive.menu(command),
           command,
+          devTools: !app.isPackaged && os !== 'linux',
           copyScreenshot: () => void copyScreenshot(),
           copyDiagnostics: () => void support.copyDiagnostics(),
           showLogFolder: support.showLogFolder,

@@ -20,6 +20,8 @@ export type AppMenuWorld = {
   updates: MenuEntry | null
   drive: MenuEntry | null
   command: (word: string) => void
+  /** Development builds on Electron show how the page is made. */
+  devTools: boolean
   copyScreenshot: () => void
   copyDiagnostics: () => void
   showLogFolder: () => void
@@ -31,7 +33,7 @@ export function appMenu(world: AppMenuWorld): MenuEntry[] {
   return [
     { label: 'Zelto Chat', submenu: isMac ? macItems(world) : [...settingsItems(world), separator, { role: 'quit' }] },
     ...(updates ? [{ label: 'Oppdateringer', submenu: [updates] }] : []),
-    { role: 'editMenu' },
+    editMenu,
     {
       label: 'Samtale',
       submenu: [
@@ -58,8 +60,8 @@ export function appMenu(world: AppMenuWorld): MenuEntry[] {
       ],
     },
     ...(drive ? [drive] : []),
-    { role: 'viewMenu' },
-    { role: 'windowMenu' },
+    viewMenu(world),
+    windowMenu,
     {
       role: 'help',
       label: 'Hjelp',
@@ -72,6 +74,43 @@ export function appMenu(world: AppMenuWorld): MenuEntry[] {
 }
 
 const separator: MenuEntry = { type: 'separator' }
+
+// Without words of ours the system's menus would speak English. It knows what each entry does, and its key.
+
+const editMenu: MenuEntry = {
+  role: 'editMenu',
+  label: 'Rediger',
+  submenu: [
+    { role: 'undo', label: 'Angre' },
+    { role: 'redo', label: 'Gjør om' },
+    { role: 'cut', label: 'Klipp ut' },
+    { role: 'copy', label: 'Kopier' },
+    { role: 'paste', label: 'Lim inn' },
+    { role: 'selectAll', label: 'Marker alt' },
+  ],
+}
+
+const viewMenu = ({ devTools }: AppMenuWorld): MenuEntry => ({
+  role: 'viewMenu',
+  label: 'Vis',
+  submenu: [
+    { role: 'reload', label: 'Last inn på nytt' },
+    { role: 'resetZoom', label: 'Faktisk størrelse' },
+    { role: 'zoomIn', label: 'Zoom inn' },
+    { role: 'zoomOut', label: 'Zoom ut' },
+    { role: 'togglefullscreen', label: 'Fullskjerm' },
+    ...(devTools ? [{ role: 'toggleDevTools' as const, label: 'Utviklerverktøy' }] : []),
+  ],
+})
+
+const windowMenu: MenuEntry = {
+  role: 'windowMenu',
+  label: 'Vindu',
+  submenu: [
+    { role: 'minimize', label: 'Minimer' },
+    { role: 'close', label: 'Lukk' },
+  ],
+}
 
 function settingsItems({ os, login, menuBar, appearance, setAppearance }: AppMenuWorld): MenuEntry[] {
   const { enabled, checked, toggle } = login

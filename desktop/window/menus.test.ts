@@ -36,7 +36,7 @@ test.each<[NodeJS.Platform, string[]]>([
 ])('the app menu on %s has %j', (os, expected) => {
   const { app, rest } = install(os)
   expect(labels(app)).toEqual(expected)
-  expect(labels(rest)).toEqual(['editMenu', 'Samtale', 'viewMenu', 'windowMenu', 'Hjelp'])
+  expect(labels(rest)).toEqual(['Rediger', 'Samtale', 'Vis', 'Vindu', 'Hjelp'])
   expect(app.find(({ id }) => id === 'appearance')!.submenu!.find(({ checked }) => checked)!.label).toBe('Mørk')
 })
 

@@ -15,9 +15,6 @@ export type DrawnItem = {
 /** A key that a page reports when nothing in it has used the key. */
 export type MenuKey = { item: number; key: string; ctrl: boolean; alt: boolean; shift: boolean }
 
-/** What standard entries do, beside those of `MenuRole`. */
-export type Action = MenuRole | 'undo' | 'redo' | 'reload' | 'resetZoom' | 'zoomIn' | 'zoomOut' | 'fullScreen' | 'minimize' | 'close'
-
 type Item = Omit<DrawnItem, 'items'> & {
   name: string | undefined
   accelerator: string | null
@@ -33,7 +30,7 @@ export class Menu implements PlatformMenu {
   #items: Item[]
   #popup: (menu: Menu) => void
 
-  constructor(entries: MenuEntry[], world: { perform: (action: Action) => void; popup: (menu: Menu) => void }) {
+  constructor(entries: MenuEntry[], world: { perform: (role: MenuRole) => void; popup: (menu: Menu) => void }) {
     this.#popup = world.popup
     this.#items = toItems(entries, world.perform)
   }
@@ -87,67 +84,38 @@ export function parseKey(accelerator: string): Omit<MenuKey, 'item'> {
   }
 }
 
-const STANDARD: Partial<Record<MenuRole, { label: string; items: [label: string, action: Action, key?: string][] }>> = {
-  editMenu: {
-    label: 'Rediger',
-    items: [
-      ['Angre', 'undo', 'Ctrl+Z'],
-      ['Gjør om', 'redo', 'Ctrl+Shift+Z'],
-      ['Klipp ut', 'cut', 'Ctrl+X'],
-      ['Kopier', 'copy', 'Ctrl+C'],
-      ['Lim inn', 'paste', 'Ctrl+V'],
-      ['Marker alt', 'selectAll', 'Ctrl+A'],
-    ],
-  },
-  viewMenu: {
-    label: 'Vis',
-    items: [
-      ['Last inn på nytt', 'reload', 'Ctrl+R'],
-      ['Faktisk størrelse', 'resetZoom', 'Ctrl+0'],
-      ['Zoom inn', 'zoomIn', 'Ctrl++'],
-      ['Zoom ut', 'zoomOut', 'Ctrl+-'],
-      ['Fullskjerm', 'fullScreen', 'F11'],
-    ],
-  },
-  windowMenu: {
-    label: 'Vindu',
-    items: [
-      ['Minimer', 'minimize'],
-      ['Lukk', 'close', 'Ctrl+W'],
-    ],
-  },
+/** The keys of standard entries, on which the engine acts by itself. */
+const KEYS: Partial<Record<MenuRole, string>> = {
+  undo: 'Ctrl+Z',
+  redo: 'Ctrl+Shift+Z',
+  cut: 'Ctrl+X',
+  copy: 'Ctrl+C',
+  paste: 'Ctrl+V',
+  selectAll: 'Ctrl+A',
+  reload: 'Ctrl+R',
+  resetZoom: 'Ctrl+0',
+  zoomIn: 'Ctrl++',
+  zoomOut: 'Ctrl+-',
+  togglefullscreen: 'F11',
+  close: 'Ctrl+W',
 }
 
-const LABELS: Partial<Record<MenuRole, string>> = { quit: 'Avslutt', help: 'Hjelp' }
-
-function toItems(entries: MenuEntry[], perform: (action: Action) => void): Item[] {
+function toItems(entries: MenuEntry[], perform: (role: MenuRole) => void): Item[] {
   const siblings: Item[] = []
   for (const entry of entries) {
     const { role, submenu, accelerator = '' } = entry
-    const standard = role && STANDARD[role]
     siblings.push({
       id: ++lastId,
       name: entry.id,
-      type: entry.type ?? (submenu || standard ? 'submenu' : 'normal'),
-      label: entry.label ?? standard?.label ?? (role && LABELS[role]) ?? '',
+      type: entry.type ?? (submenu ? 'submenu' : 'normal'),
+      label: entry.label ?? (role === 'quit' ? 'Avslutt' : ''),
       enabled: entry.enabled ?? true,
       checked: entry.checked ?? false,
-      key: readable(accelerator),
+      key: readable(accelerator || (role && KEYS[role]) || ''),
       accelerator: entry.registerAccelerator === false ? null : accelerator,
-      // The engine acts on these keys by itself.
-      items: standard
-        ? toItems(
-            standard.items.map(([label, action, key]) => ({
-              label,
-              accelerator: key,
-              registerAccelerator: false,
-              click: () => perform(action),
-            })),
-            perform,
-          )
-        : toItems(submenu ?? [], perform),
+      items: toItems(submenu ?? [], perform),
       siblings,
-      act: entry.click ?? (role && !standard ? () => perform(role) : undefined),
+      act: entry.click ?? (role && !submenu ? () => perform(role) : undefined),
     })
   }
   return siblings

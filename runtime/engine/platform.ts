@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import { LINK_SCHEME } from '../../common/settings.ts'
-import type { Platform, PlatformIpc, PlatformNet, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
+import type { MenuRole, Platform, PlatformIpc, PlatformNet, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
 import { busAddress } from '../machine/sessionBus.ts'
 import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
 import type { NetworkSessions } from '../network/sessions.ts'
@@ -13,7 +13,7 @@ import { elsewhere } from './elsewhere.ts'
 import { preventable } from './events.ts'
 import { loadHelper, type EngineHelper } from './helper.ts'
 import { nativeImage, type Image } from './images.ts'
-import { Menu, type Action } from './menu.ts'
+import { Menu } from './menu.ts'
 import { createNotificationClass, type Presenter } from './notifications.ts'
 import { debuggingPortIsFree, previousEngineEnded } from './preconditions.ts'
 import { askWhereToSave } from './savePanel.ts'
@@ -159,9 +159,9 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     return window
   }
 
-  function perform(action: Action): void {
-    if (action === 'quit') return app.quit()
-    currentWindow().perform(action)
+  function perform(role: MenuRole): void {
+    if (role === 'quit') return app.quit()
+    currentWindow().perform(role)
   }
 
   async function openExternal(url: string): Promise<void> {

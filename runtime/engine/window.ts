@@ -1,10 +1,9 @@
 import { EventEmitter } from 'node:events'
-import type { PlatformWindow, Rectangle, WindowEvents, WindowOptions } from '../../desktop/platform.ts'
+import type { MenuRole, PlatformWindow, Rectangle, WindowEvents, WindowOptions } from '../../desktop/platform.ts'
 import type { ClosableWindow } from './app.ts'
 import type { BlankPage } from './chromium.ts'
 import { preventable } from './events.ts'
 import type { EngineWindow } from './helper.ts'
-import type { Action } from './menu.ts'
 import { PageContents, type PageWorld } from './webContents.ts'
 
 export type WindowWorld = PageWorld & {
@@ -132,16 +131,16 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
   }
 
   /** Does what a standard entry of a menu says. */
-  perform(action: Action): void {
+  perform(role: MenuRole): void {
     const { webContents: contents } = this
-    switch (action) {
+    switch (role) {
       case 'undo':
       case 'redo':
       case 'cut':
       case 'copy':
       case 'paste':
       case 'selectAll':
-        return contents.edit(action)
+        return contents.edit(role)
       case 'reload':
         return contents.reload()
       case 'resetZoom':
@@ -150,7 +149,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
         return contents.setZoomLevel(contents.getZoomLevel() + 0.5)
       case 'zoomOut':
         return contents.setZoomLevel(contents.getZoomLevel() - 0.5)
-      case 'fullScreen':
+      case 'togglefullscreen':
         return this.#setBounds({ windowState: this.isFullScreen() ? 'normal' : 'fullscreen' })
       case 'minimize':
         return this.#setBounds({ windowState: 'minimized' })
