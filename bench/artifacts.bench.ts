@@ -123,9 +123,10 @@ const hostile: [string, (text: string) => unknown][] = [
 function hostileTexts(): Measurement {
   const ratios = hostile.map(([piece, read]) => {
     const text = (length: number) => piece.repeat(length / piece.length)
-    const [half, whole] = [text(MEGABYTE), text(2 * MEGABYTE)]
-    const [short, long] = alternating(7, () => read(half), () => read(whole))
-    return { piece, ratio: long! / short! }
+    const [once, fourfold] = [text(MEGABYTE), text(4 * MEGABYTE)]
+    // Over two doublings, since memory alone can cost a short text more than reading it.
+    const [short, long] = alternating(5, () => read(once), () => read(fourfold))
+    return { piece, ratio: Math.sqrt(long! / short!) }
   })
   const worst = ratios.reduce((a, b) => (a.ratio > b.ratio ? a : b))
   return {
