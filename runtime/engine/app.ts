@@ -27,7 +27,7 @@ export type AppOptions = {
 /** The life of the app, with its events in the order of Electron's. */
 export class App extends EventEmitter<AppEvents> implements PlatformApp {
   readonly isPackaged: boolean
-  readonly commandLine: { getSwitchValue(name: string): string }
+  readonly commandLine: { hasSwitch(name: string): boolean; getSwitchValue(name: string): string }
   usesGraphicsHardware = true
   unread = 0
   #options: AppOptions
@@ -44,6 +44,7 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
     this.#options = options
     this.isPackaged = options.isPackaged
     this.commandLine = {
+      hasSwitch: name => options.argv.includes(`--${name}`),
       getSwitchValue: name =>
         options.argv.find(argument => argument.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
     }

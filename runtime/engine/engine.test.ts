@@ -30,7 +30,7 @@ const profile = mkdtempSync(join(tmpdir(), 'engine-test-'))
 let exited = (_code: number) => {}
 const exit = new Promise<number>(resolve => (exited = resolve))
 const platform = createPlatform({
-  argv: ['--remote-debugging-port=0'],
+  argv: ['--remote-debugging-port=0', '--use-fake-device-for-media-stream'],
   version: '1.0.0',
   isPackaged: false,
   hosts: [],
@@ -55,7 +55,7 @@ beforeAll(async () => {
   app.setPath('userData', profile)
   protocol.registerSchemesAsPrivileged([{ scheme: 'zelto' }])
   protocol.handle('zelto', request => {
-    if (request.url === 'zelto://app/index.html') return html('<title>Test</title>')
+    if (request.url === 'zelto://app/index.html') return html('<title>Test</title><script>voice = new AudioContext()</script>')
     requests.push(request)
     return answer(request)
   })
@@ -241,6 +241,16 @@ test('shows the newest of many notifications, lets them be closed, and sounds on
     await page.getByRole('button', { name: 'Lukk varselet' }).first().click()
     expect(await titles()).toHaveLength(left)
   }
+})
+
+test('has a camera, a microphone and a voice before anybody has clicked', async () => {
+  // The page made it while it loaded.
+  await expect.poll(() => page.evaluate(() => (window as unknown as { voice: AudioContext }).voice.state)).toBe('running')
+  const tracks = await page.evaluate(async () => {
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: true, video: true })
+    return stream.getTracks().map(track => `${track.kind} ${track.readyState}`)
+  })
+  expect(tracks).toEqual(['audio live', 'video live'])
 })
 
 test('leaves it to the desktop process where links lead and whether a window closes', async () => {

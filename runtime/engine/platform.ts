@@ -268,13 +268,20 @@ function debuggingPort(app: App): string {
 function runFlags(app: App): string[] {
   const port = debuggingPort(app)
   return [
+    ...mediaFlags(app),
     ...(port ? [`--remote-debugging-port=${port}`] : []),
     ...(app.usesGraphicsHardware ? [] : ['--disable-gpu']),
   ]
 }
 
+/** A test picture and a tone, for development runs on machines without camera and microphone. */
+function mediaFlags(app: App): string[] {
+  const name = 'use-fake-device-for-media-stream'
+  return !app.isPackaged && app.commandLine.hasSwitch(name) ? [`--${name}`] : []
+}
+
 /** A run that can be driven from outside lets its browser be driven too. */
 function browserFlags(app: App): string[] {
   const isDriven = !app.isPackaged && app.commandLine.getSwitchValue('remote-debugging-port') !== ''
-  return [...ENGINE_FLAGS, ...(isDriven ? ['--remote-debugging-port=0'] : [])]
+  return [...ENGINE_FLAGS, ...mediaFlags(app), ...(isDriven ? ['--remote-debugging-port=0'] : [])]
 }
