@@ -41,7 +41,6 @@ export function createAbsentControllers() {
     },
     drive: {
       sync: async (): Promise<{ add: string[]; remove: string[] }> => ({ add: [], remove: [] }),
-      menu: (_command: (word: string) => void): MenuEntry | null => null,
       opened: async (_path: string) => ({ unsupported: true }),
       teardown() {},
     },

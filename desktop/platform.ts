@@ -188,6 +188,8 @@ export interface WebContents extends Emitter<PageEvents> {
   readonly mainFrame: Frame
   getURL(): string
   send(channel: string, ...args: unknown[]): void
+  /** With `userGesture` the page may for a moment do what it may only when somebody has used it. */
+  executeJavaScript(code: string, userGesture: boolean): Promise<unknown>
   isDestroyed(): boolean
   getZoomLevel(): number
   setZoomLevel(level: number): void
@@ -214,6 +216,8 @@ export type WindowOptions = {
     contextIsolation?: boolean
     nodeIntegration?: boolean
     backgroundThrottling?: boolean
+    /** The engine's PDF viewer counts as one. */
+    plugins?: boolean
   }
 }
 

@@ -17,7 +17,7 @@ test('a document is opened from its card, and others are brought, moved, trashed
   await press(page, 'Tilbake')
 
   await file('Butikk').click()
-  await press(page, 'Ny mappe')
+  await page.keyboard.press('Control+Shift+N')
   await page.getByRole('textbox', { name: 'Navn' }).fill('Vakter')
   await page.keyboard.press('Enter')
   await file('Åpne mappen Vakter').waitFor()

@@ -58,6 +58,7 @@ export function createFakePlatform({
       setWindowOpenHandler() {},
       getZoomLevel: () => this.zoom,
       setZoomLevel: (level: number) => void (this.zoom = level),
+      executeJavaScript: async (code: string, userGesture: boolean) => record(`run ${code} ${userGesture}`),
       send: (channel: string, ...args: unknown[]) => record(`send ${channel} ${JSON.stringify(args[0])}`),
     })
     constructor() {

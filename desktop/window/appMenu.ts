@@ -6,13 +6,14 @@ import type { Platform, PlatformMenu } from '../platform.ts'
 import type { PreferenceStore } from '../settings/preferences.ts'
 import type { ShellSettingsKeeper } from '../settings/shellSettings.ts'
 import type { TrayItem } from '../system/tray.ts'
+import { driveMenu } from './driveMenu.ts'
 import type { MainWindow } from './mainWindow.ts'
 import { appMenu, SCREENSHOT_CLIPBOARD_SHORTCUT, SCREENSHOT_SHORTCUT } from './menuTemplate.ts'
 
 export function createAppMenu(options: {
   platform: Pick<Platform, 'app' | 'Menu' | 'globalShortcut' | 'os'>
-  chat: Pick<MainWindow, 'send' | 'show'>
-  controllers: Pick<AbsentControllers, 'drive' | 'screenshots' | 'updates'>
+  chat: Pick<MainWindow, 'send' | 'show' | 'window'>
+  controllers: Pick<AbsentControllers, 'screenshots' | 'updates'>
   settings: ShellSettingsKeeper
   preferences: PreferenceStore
   tray: TrayItem
@@ -24,6 +25,12 @@ export function createAppMenu(options: {
   let menu: PlatformMenu | null = null
 
   const command = (word: string) => chat.send('zelto:command', word)
+
+  /** For commands that open the file chooser: a page may do that only when it was used, and a menu is outside of it. */
+  async function commandAsUse(word: string): Promise<void> {
+    await chat.window()?.webContents.executeJavaScript('0', true)
+    command(word)
+  }
 
   /** Leaves the window where it is: the person pastes elsewhere. */
   async function copyScreenshot(): Promise<void> {
@@ -65,7 +72,7 @@ export function createAppMenu(options: {
           menuBar: { checked: tray.shown(), toggle: () => settings.setMenuBar(!tray.shown()) },
           globalKeys: { screenshot, clipboard },
           updates: controllers.updates.menuItem,
-          drive: controllers.drive.menu(command),
+          drive: driveMenu(word => void commandAsUse(word)),
           command,
           devTools: !app.isPackaged && os !== 'linux',
           copyScreenshot: () => void copyScreenshot(),

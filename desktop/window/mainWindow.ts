@@ -59,6 +59,7 @@ export function createMainWindow(options: {
         contextIsolation: true,
         nodeIntegration: false,
         backgroundThrottling: false,
+        plugins: true,
       },
     })
     if (maximized) opened.maximize()

@@ -16,9 +16,9 @@ export type AppMenuWorld = {
   menuBar: { checked: boolean; toggle: () => void }
   /** Whether the system already brings us these keys. */
   globalKeys: { screenshot: boolean; clipboard: boolean }
-  /** Menus of parts that may not be there. */
+  /** The entry of a part that may not be there. */
   updates: MenuEntry | null
-  drive: MenuEntry | null
+  drive: MenuEntry
   command: (word: string) => void
   /** Development builds on Electron show how the page is made. */
   devTools: boolean
@@ -59,7 +59,7 @@ export function appMenu(world: AppMenuWorld): MenuEntry[] {
         { label: 'Snakk med Nuvra', accelerator: 'Alt+CmdOrCtrl+N', click: () => command('voice') },
       ],
     },
-    ...(drive ? [drive] : []),
+    drive,
     viewMenu(world),
     windowMenu,
     {

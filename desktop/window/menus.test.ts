@@ -9,13 +9,14 @@ const labels = (entries: MenuEntry[] = []) => entries.map(({ label, role, type }
 function install(os: NodeJS.Platform, takenKeys: string[] = []) {
   const fake = createFakePlatform({ os })
   fake.system.takenKeys = takenKeys
-  const send = vi.fn()
+  const { did } = fake
+  const send = vi.fn((_channel: string, word: string) => void did.push(word))
   const capture = vi.fn(async () => ({ ok: false, reason: 'permission' }))
   const log: string[] = []
   createAppMenu({
     platform: fake.platform,
-    chat: { send, show() {} },
-    controllers: { drive: { menu: () => null }, updates: {}, screenshots: { capture } },
+    chat: { send, show() {}, window: () => new fake.platform.Window({}) },
+    controllers: { updates: {}, screenshots: { capture } },
     settings: { hasLoginItem: true, opensAtLogin: () => true },
     preferences: { current: { appearance: 'dark' } },
     tray: { shown: () => true },
@@ -23,7 +24,7 @@ function install(os: NodeJS.Platform, takenKeys: string[] = []) {
     log: (_level: string, text: string) => String(log.push(text)),
   } as never).install()
   const [app, ...rest] = fake.menus.application
-  return { app: app!.submenu!, rest, talk: rest.find(({ label }) => label === 'Samtale')!.submenu!, send, log }
+  return { app: app!.submenu!, rest, talk: rest.find(({ label }) => label === 'Samtale')!.submenu!, send, did, log }
 }
 
 test.each<[NodeJS.Platform, string[]]>([
@@ -36,7 +37,7 @@ test.each<[NodeJS.Platform, string[]]>([
 ])('the app menu on %s has %j', (os, expected) => {
   const { app, rest } = install(os)
   expect(labels(app)).toEqual(expected)
-  expect(labels(rest)).toEqual(['Rediger', 'Samtale', 'Vis', 'Vindu', 'Hjelp'])
+  expect(labels(rest)).toEqual(['Rediger', 'Samtale', 'Zelto Drive', 'Vis', 'Vindu', 'Hjelp'])
   expect(app.find(({ id }) => id === 'appearance')!.submenu!.find(({ checked }) => checked)!.label).toBe('Mørk')
 })
 
@@ -49,6 +50,13 @@ test('a screenshot key that another program has works in the app at least', asyn
   expect(log).toEqual(['screenshot: Control+Command+Shift+2 is taken; the menu keeps it instead'])
   talk.find(({ label }) => label === 'Skjermbilde til utklippstavlen')!.click!()
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('zelto:command', 'screenshot-problem:permission'))
+})
+
+test('the page counts as used when it hears that a file is wanted', async () => {
+  const { rest, did } = install('darwin')
+  const { submenu } = rest.find(({ label }) => label === 'Zelto Drive')!
+  submenu!.find(({ label }) => label === 'Last opp fil…')!.click!()
+  await vi.waitFor(() => expect(did.slice(-2)).toEqual(['run 0 true', 'drive:upload']))
 })
 
 const nothing: ContextMenuParams = {

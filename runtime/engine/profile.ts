@@ -2,18 +2,22 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
 
-type Preferences = { [name: string]: Preferences | boolean }
+type Preferences = { [name: string]: Preferences | boolean | number }
+
+/** How the engine writes down that pages may do something. */
+const ALLOW = 1
 
 /**
- * An engine made for surfing offers to save passwords, fills in forms, asks outside services about both, and lets one
- * translate the page.
+ * An engine made for surfing offers to save passwords, fills in forms, asks outside services about both, lets one
+ * translate the page, asks before a page saves a second file, and covers the page to tell of what it saved.
  */
 const PAGES_ONLY: Preferences = {
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
-  profile: { password_manager_leak_detection: false },
+  profile: { password_manager_leak_detection: false, default_content_setting_values: { automatic_downloads: ALLOW } },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  download_bubble: { partial_view_enabled: false },
 }
 
 /** Gets an engine's profile folder ready for its start, with `own` preferences beside ours. */

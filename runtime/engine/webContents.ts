@@ -141,6 +141,10 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     }
   }
 
+  executeJavaScript(code: string): Promise<unknown> {
+    return this.evaluate(code)
+  }
+
   /** The page itself may not read the clipboard, so it gets the right to for this moment alone. */
   async readClipboard(): Promise<string> {
     const { session } = await this.#page
