@@ -1,4 +1,4 @@
-/** What lists, small pictures and news of documents cost beside their screens. */
+/** What documents cost beside their screens: lists, small pictures, news, and uploads that are cut. */
 import { getDriveFile, getThumbnail, listSpaceFiles } from '../chat-core/api/drive.ts'
 import type { DriveFile } from '../chat-core/api/driveRecords.ts'
 import { signIn } from '../chat-core/chat/testing/client.ts'
@@ -8,6 +8,10 @@ import { createDriveSortStore } from '../chat-core/drive/sorting.ts'
 import { watchSpaceChanges } from '../chat-core/drive/spaceChanges.ts'
 import { createDriveSupportStore } from '../chat-core/drive/support.ts'
 import { createThumbnailCache } from '../chat-core/drive/thumbnails.ts'
+import { createUploadQueue } from '../chat-core/drive/uploadQueue.ts'
+import { createDriveUserNames } from '../chat-core/drive/userNames.ts'
+import { createDriveViewsStore } from '../chat-core/drive/views.ts'
+import { createNoticeStore } from '../chat-core/notices/notices.ts'
 import { photo } from '../workspace-server/sample/files.ts'
 import { createWorkspace } from '../workspace-server/workspace.ts'
 import type { Measurement } from './measurement.ts'
@@ -120,8 +124,35 @@ export default async function measureDocuments(): Promise<Measurement[]> {
     }
   }
 
+  async function cutUpload(): Promise<Measurement> {
+    const size = 64 * 2 ** 20
+    let [sent, pieces] = [0, 0]
+    const transport = client.fetcher!
+    client.setFetcher(async (url, init) => {
+      if (init.method !== 'PUT') return transport(url, init)
+      const piece = init.body as Blob
+      sent += piece.size
+      if (++pieces !== 8) return transport(url, init)
+      // Half of it arrives.
+      await transport(url, { ...init, body: piece.slice(0, piece.size / 2) })
+      throw new TypeError('fetch failed')
+    })
+    const driveViews = createDriveViewsStore(chat, { drive, driveUserNames: createDriveUserNames(chat) })
+    const uploads = createUploadQueue(chat, { drive, driveViews, notices: createNoticeStore() })
+    const blob = new Blob([new Uint8Array(size)])
+    uploads.getState().add([{ blob, name: 'film.bin', type: '', size }], { spaceId: space, folderId: null })
+    while (uploads.getState().items[0]!.status !== 'done') await new Promise(done => setTimeout(done, 50))
+    const twice = (sent - size) / (4 * 2 ** 20)
+    return {
+      what: 'pieces that are sent twice when an upload is cut in the middle',
+      value: `${twice}`,
+      aim: 'at most 1',
+      reached: twice <= 1,
+    }
+  }
+
   try {
-    return [await comparePages(), await watch(), await fetchThumbnails()]
+    return [await comparePages(), await watch(), await cutUpload(), await fetchThumbnails()]
   } finally {
     chat.getState().close()
     workspace.close()

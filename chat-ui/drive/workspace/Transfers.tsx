@@ -1,16 +1,20 @@
 import { useState } from 'react'
-import { useStore } from 'zustand'
-import { hasActiveUploads, transfersSummary, type UploadItem } from '../../../chat-core/drive/uploadQueue.ts'
+import { hasActiveUploads, transfersSummary, type UploadItem, type UploadState } from '../../../chat-core/drive/uploadQueue.ts'
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
+import { useEachFrame } from '../../eachFrame.ts'
 import { Icon } from '../../icons/index.ts'
 import { classes, IconButton, Pressable, ScrollArea, Text, type TextTone } from '../../kit/index.ts'
+import { renderProbe } from '../../renderProbe.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './sidebar.module.css'
 
+const readItems = ({ items }: UploadState) => ({ items })
+
 /** How the uploads are getting on. Nothing while there are none. */
 export function Transfers() {
+  renderProbe('Transfers')
   const { driveUploads } = useStores()
-  const items = useStore(driveUploads, state => state.items)
+  const { items } = useEachFrame(driveUploads, readItems)
   const [isOpen, setOpen] = useState(false)
   if (items.length === 0) return null
   const hasFailed = items.some(item => item.status === 'failed')
