@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Rectangle } from '../../desktop/platform.ts'
 import { connectDevTools, type DevToolsSession } from './devtools.ts'
 import { forgetTabs, prepareProfile } from './profile.ts'
@@ -14,6 +15,8 @@ export type BlankPage = {
   /** Closes the window without asking its page. */
   close(): Promise<unknown>
 }
+
+type NewPage = { targetId: string; url: string; openerId?: string }
 
 export type Display = { workArea: Rectangle }
 
@@ -36,6 +39,8 @@ export type EngineOptions = {
   /** What a window is called until its page has named itself. */
   title: string
   flags: string[]
+  /** The page `targetId` was allowed to open a window, which would show `url`. It is gone already. */
+  windowOpened(targetId: string, url: string): void
 }
 
 /** The engine on this machine: the one named by `ZELTO_ENGINE`, else the first known name on the path. */
@@ -66,7 +71,7 @@ function isExecutable(file: string): boolean {
  * Starts the engine with one blank window, which the first caller of `openPage` gets. Windows open blank because
  * their start scripts have to be in place before a page is loaded.
  */
-export async function startEngine({ executable, profile, title, flags }: EngineOptions): Promise<Engine> {
+export async function startEngine({ executable, profile, title, flags, windowOpened }: EngineOptions): Promise<Engine> {
   const common = [...ENGINE_FLAGS, `--user-data-dir=${profile}`, `--disk-cache-dir=${profile}`]
   const markup = `<meta name="color-scheme" content="light dark"><title>${title}</title>`
   const blankAddress = (page: number) => `data:text/html,${encodeURIComponent(markup)}#${page}`
@@ -100,18 +105,32 @@ export async function startEngine({ executable, profile, title, flags }: EngineO
     if (targetInfo.type === 'page') receivePage(browser.session(sessionId), targetInfo).catch(() => {})
   })
 
-  async function receivePage(session: DevToolsSession, { targetId, url }: { targetId: string; url: string }) {
+  async function receivePage(session: DevToolsSession, { targetId, url, openerId }: NewPage) {
     const mark = /^data:text\/html,.*(#\d+)$/.exec(url)?.[1] ?? ''
     const take = opened.get(mark)
     opened.delete(mark)
     if (!take) {
-      // A window that nobody of ours opened: the page's wish reaches the desktop process another way.
+      if (openerId) await findDestination(session, openerId)
       if (!url.startsWith('devtools:')) await browser.send('Target.closeTarget', { targetId })
       return
     }
     await session.send('Runtime.runIfWaitingForDebugger')
     const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget')
     take({ session, targetId, windowId, close: () => browser.send('Target.closeTarget', { targetId }) })
+  }
+
+  /** Lets a page's own window tell where it leads, and fetch nothing. */
+  async function findDestination(session: DevToolsSession, openerId: string): Promise<void> {
+    const found = new Promise<void>(resolve => {
+      session.on('Page.frameStartedNavigating', ({ url }: { url: string }) => {
+        windowOpened(openerId, url)
+        resolve()
+      })
+    })
+    await Promise.all([session.send('Page.enable'), session.send('Fetch.enable')])
+    await session.send('Runtime.runIfWaitingForDebugger')
+    // One that stays empty leads nowhere.
+    await Promise.race([found, session.ended, delay(1000)])
   }
 
   const firstPage = awaitPage(1)

@@ -253,6 +253,26 @@ test('has a camera, a microphone and a voice before anybody has clicked', async 
   expect(tracks).toEqual(['audio live', 'video live'])
 })
 
+test('opens what a frame may open, and tells nobody of anything else', async () => {
+  const opened: string[] = []
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    opened.push(url)
+    return { action: 'deny' }
+  })
+  await page.evaluate(() => {
+    document.body.innerHTML = ''
+    const secret = `<script>window.open('https://example.com/?numbers=1')</script>`
+    for (const popups of ['', 'allow-popups']) {
+      const frame = document.createElement('iframe')
+      frame.setAttribute('sandbox', `allow-scripts ${popups}`)
+      frame.srcdoc = `${secret}<a href="https://example.com/${popups}#a" target="_blank">Les mer</a>`
+      document.body.append(frame)
+    }
+  })
+  for (const index of [0, 1]) await page.frameLocator('iframe').nth(index).getByRole('link').click()
+  await expect.poll(() => opened).toEqual(['https://example.com/allow-popups#a'])
+})
+
 test('leaves it to the desktop process where links lead and whether a window closes', async () => {
   const wishes: string[] = []
   window.webContents.setWindowOpenHandler(({ url }) => {

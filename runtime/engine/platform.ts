@@ -89,6 +89,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       profile: join(profile, 'Engine'),
       title: app.getName(),
       flags: [...networkFlags(schemeServer, world.hosts), ...runFlags(app)],
+      windowOpened: (targetId, url) => windows.forEach(window => window.webContents.windowOpened(targetId, url)),
     })
     // The network's packages take long to read; the engine needs longer still.
     const [engine, safeStorage, desktop, { createSessions }, { createNet }] = await Promise.all([

@@ -97,6 +97,13 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     })
   }
 
+  /** A frame of the page `targetId`, which may be another one, was allowed to open a window for `url`. */
+  windowOpened(targetId: string, url: string): void {
+    this.#attempt(async page => {
+      if (page.targetId === targetId) this.#openWindow({ url: this.#world.addresses.fromEngine(url) })
+    })
+  }
+
   /** The engine keeps its suggestions to itself, so nobody can have chosen one. */
   replaceMisspelling(): void {}
 
@@ -285,7 +292,6 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
 
   /** Watches what may happen in any frame, also in those that the engine keeps in a process of their own. */
   #watchFrames(session: DevToolsSession): void {
-    session.on('Page.windowOpen', ({ url }) => this.#openWindow({ url: this.#world.addresses.fromEngine(url) }))
     this.#watchConsole(session)
     session.on('Target.attachedToTarget', ({ sessionId }) => this.#watchFrames(session.session(sessionId)))
     const enable = ['Page.enable', 'Runtime.enable', 'Log.enable'].map(method => session.send(method))
