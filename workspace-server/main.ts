@@ -9,6 +9,7 @@ import { getRequestListener } from '@hono/node-server'
 import { openCertificate } from './certificate.ts'
 import { createControl } from './control.ts'
 import { ConnectionCut } from './core/faults.ts'
+import { serveMedia } from './media/mediaServer.ts'
 import { createWorkspace, type TextMessage } from './workspace.ts'
 
 try {
@@ -44,6 +45,7 @@ async function start(data: string, wantedPort: number | null) {
     requestTimeout: 24 * 3_600_000,
   }
   const server = createSecureServer({ cert, key, ...timeouts }, answer)
+  serveMedia(server, workspace.core.media)
   const control = createServer(getRequestListener(createControl(workspace).fetch))
   const port = await (wantedPort === null ? listenAsBefore(server, data) : listen(server, wantedPort))
   writeFileSync(join(data, 'port'), String(port))

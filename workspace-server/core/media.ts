@@ -16,6 +16,12 @@ export type MediaEvent =
   | ({ kind: 'came' } & Seat)
   /** `why`: by themselves or by a lost connection, sent out by the host, or because the room closed. */
   | ({ kind: 'left'; why: 'gone' | 'removed' | 'closed' } & Seat)
+  /** Somebody is speaking; told again and again while they do. */
+  | { kind: 'spoke'; room: string; identity: string }
+  | { kind: 'caption'; room: string; speaker: string; caption: Caption }
+
+/** What somebody says, in writing. It grows under one id until it is final. */
+export type Caption = { id: string; text: string; final: boolean }
 
 export type Media = ReturnType<typeof createMedia>
 
@@ -71,6 +77,9 @@ export function createMedia(db: Database) {
       db.run('DELETE FROM media_seats WHERE room = ?', room)
       for (const identity of rooms.get(room)?.keys() ?? []) leave(room, identity, 'closed')
     },
+    spoke: (room: string, identity: string) => tell({ kind: 'spoke', room, identity }),
+    /** Shows everybody in the room what one of them says. */
+    caption: (room: string, speaker: string, caption: Caption) => tell({ kind: 'caption', room, speaker, caption }),
     listen(listener: (event: MediaEvent) => void): () => void {
       listeners.add(listener)
       return () => void listeners.delete(listener)

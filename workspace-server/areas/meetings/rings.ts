@@ -50,7 +50,9 @@ export function createRings({ clock, db, events, media }: Core) {
     if (changed) events.signal({ kind: 'rings' })
   }
 
-  media.listen(({ kind, room, identity }) => {
+  media.listen(event => {
+    if (event.kind !== 'came' && event.kind !== 'left') return
+    const { kind, room, identity } = event
     if (!identity.startsWith(identityOf(''))) return
     const email = identity.slice(identityOf('').length)
     // Whoever is in the room needn't be rung any more, whichever way they came.

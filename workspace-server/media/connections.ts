@@ -1,0 +1,57 @@
+/** Our end of a peer connection, and the texts in which both ends describe what they send. */
+import { RTCPeerConnection, RTCRtpCodecParameters, RTCRtpHeaderExtensionParameters, RTP_EXTENSION_URI } from 'werift'
+
+export const OPUS = { mimeType: 'audio/opus', clockRate: 48_000, channels: 2, payloadType: 111 }
+export const VP8 = { mimeType: 'video/VP8', clockRate: 90_000, payloadType: 96 }
+/** Receivers may ask for lost packets and for whole frames. */
+const REQUESTS = [{ type: 'nack' }, { type: 'nack', parameter: 'pli' }]
+
+const extension = (name: keyof typeof RTP_EXTENSION_URI) =>
+  new RTCRtpHeaderExtensionParameters({ uri: RTP_EXTENSION_URI[name] })
+
+export function createConnection(): RTCPeerConnection {
+  return new RTCPeerConnection({
+    codecs: {
+      audio: [new RTCRtpCodecParameters({ ...OPUS, parameters: 'minptime=10;useinbandfec=1;usedtx=1' })],
+      video: [new RTCRtpCodecParameters({ ...VP8, rtcpFeedback: REQUESTS })],
+    },
+    headerExtensions: {
+      audio: [extension('sdesMid'), extension('audioLevelIndication')],
+      video: [extension('sdesMid'), extension('sdesRTPStreamID')],
+    },
+    bundlePolicy: 'max-bundle',
+    // No question goes to the internet, and machines without a network find the way too.
+    iceServers: [],
+    iceLite: true,
+    iceUseIpv6: false,
+    iceAdditionalHostAddresses: ['127.0.0.1'],
+  })
+}
+
+/** Takes a new description of our side, and answers it as Chromium reads it. */
+export async function describe(connection: RTCPeerConnection, kind: 'offer' | 'answer'): Promise<string> {
+  await connection.setLocalDescription(
+    await (kind === 'offer' ? connection.createOffer() : connection.createAnswer()),
+  )
+  return connection
+    .localDescription!.sdp // "ice-lite" counts only at the top.
+    .replaceAll('a=ice-lite\r\n', '')
+    .replace('t=0 0\r\n', 't=0 0\r\na=ice-lite\r\n')
+    // In a bundle, port 0 means that a section is gone for good, and ours are only idle.
+    .replace(/^(m=(?:audio|video)) 0 /gm, '$1 9 ')
+}
+
+/** A line of sound or picture in a client's offer. */
+export type Section = { mid: string; cid: string; sends: boolean }
+
+export function readSections(offer: string): Section[] {
+  return offer
+    .split('\r\nm=')
+    .slice(1)
+    .flatMap(section => {
+      const mid = /^a=mid:(\S+)/m.exec(section)?.[1]
+      const cid = /^a=msid:\S+ (\S+)/m.exec(section)?.[1]
+      // The name stays when sending ends.
+      return mid && cid ? [{ mid, cid, sends: /^a=(sendonly|sendrecv)\b/m.test(section) }] : []
+    })
+}
