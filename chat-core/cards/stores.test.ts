@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
+import { ZeltoHttpError } from '../api/client.ts'
 import { INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { sanitizeCard } from './card.ts'
 import { createLinkCards } from './linkCards.ts'
-import { createPostActions, messageScope, runKey } from './postActions.ts'
+import { actionErrorText, createPostActions, messageScope, runKey } from './postActions.ts'
 import type { PostAction } from './actions.ts'
 
 const office = withWorkspace()
@@ -48,6 +49,14 @@ test('a button calls once, however often it is pressed, and its conversation for
   await chat.getState().openConversation(ref)
   expect(actions.getState().runs).toEqual({})
 })
+
+test.each([
+  [new ZeltoHttpError(403, 'Forbidden', { detail: ' Bare ledere. ', error: 'x' }), 'Bare ledere.'],
+  [new ZeltoHttpError(403, 'Forbidden'), 'Du har ikke tilgang til å gjøre dette.'],
+  [new ZeltoHttpError(404, 'Not Found', { detail: 7 }), 'Fant ikke det handlingen peker på.'],
+  [new ZeltoHttpError(0, 'network error'), 'Fikk ikke svar. Se om det er gjort før du prøver igjen.'],
+  [new Error(' '), 'Handlingen feilet. Prøv igjen.'],
+])('%s is told as "%s"', (error, text) => expect(actionErrorText(error)).toBe(text))
 
 test('a call goes on while its conversation is closed', async () => {
   const { chat, ref, actions, accept, keyOf } = await openCafe()

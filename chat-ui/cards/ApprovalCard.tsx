@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { Fragment, useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import {
   approvalContext, approvalRejectReasons, approvalStatusText, shipmentEventText, shipmentText, type RejectReason,
@@ -50,6 +50,8 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
   const { linkCards } = useStores()
   const openLink = useOpenLink()
   const [isRejecting, setIsRejecting] = useState(false)
+  /** A field that only comes back into sight takes no focus. */
+  const [hasBegun, setHasBegun] = useState(false)
   const controls = useRef<HTMLDivElement>(null)
   useFocusKept(controls)
 
@@ -68,23 +70,24 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
       {subject && <p className={styles.text}>«{subject}»</p>}
       {shipment && <p className={styles.muted}>{shipment}</p>}
       <Events events={context.events} />
+      <CardEyebrow text={isEditing ? 'Rediger svaret' : 'Utkast til svar'} />
+      {isEditing ? (
+        <TextArea
+          aria-label="Svartekst"
+          rows={6}
+          maxLines={16}
+          value={edited}
+          readOnly={isSending}
+          autoFocus={hasBegun}
+          onChange={text => editReply(company, id, text)}
+        />
+      ) : <p className={styles.reply}>{draft || '—'}</p>}
+      {tracking && (
+        <Pressable role="link" className={styles.link} onPress={() => void openLink(tracking)}>Åpne sporing ↗</Pressable>
+      )}
       <div ref={controls} className={styles.controls} tabIndex={-1}>
-        <CardEyebrow text={isEditing ? 'Rediger svaret' : 'Utkast til svar'} />
         {isEditing ? (
-          <TextArea
-            aria-label="Svartekst"
-            rows={6}
-            maxLines={16}
-            value={edited}
-            readOnly={isSending}
-            onChange={text => editReply(company, id, text)}
-          />
-        ) : <p className={styles.reply}>{draft || '—'}</p>}
-        {tracking && (
-          <Pressable role="link" className={styles.link} onPress={() => void openLink(tracking)}>Åpne sporing ↗</Pressable>
-        )}
-        {isEditing ? (
-          <div className={styles.buttons}>
+          <div key="edit" className={styles.buttons}>
             <CardButton
               grow
               kind="primary"
@@ -95,7 +98,7 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
             <CardButton title="Angre" disabled={isSending} onPress={() => editReply(company, id, null)} />
           </div>
         ) : isPending && isRejecting ? (
-          <>
+          <Fragment key="reject">
             <CardEyebrow text="Hvorfor?" />
             <div className={styles.buttons}>
               {(Object.keys(approvalRejectReasons) as RejectReason[]).map(reason => (
@@ -108,9 +111,9 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
               ))}
             </div>
             <div><CardButton title="Angre" disabled={isSending} onPress={() => setIsRejecting(false)} /></div>
-          </>
+          </Fragment>
         ) : isPending && (
-          <div className={styles.buttons}>
+          <div key="view" className={styles.buttons}>
             <CardButton
               grow
               kind="primary"
@@ -118,7 +121,14 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
               disabled={isSending}
               onPress={() => void decide(company, id, { kind: 'approve' })}
             />
-            <CardButton title="Rediger" disabled={isSending} onPress={() => editReply(company, id, draft)} />
+            <CardButton
+              title="Rediger"
+              disabled={isSending}
+              onPress={() => {
+                editReply(company, id, draft)
+                setHasBegun(true)
+              }}
+            />
             <CardButton title="Avvis" disabled={isSending} onPress={() => setIsRejecting(true)} />
           </div>
         )}

@@ -1,5 +1,5 @@
 /** Which type of node is drawn how, and the nodes that hold others. */
-import { useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import { orderBySlot, recordsOf, textOf, type ServerScreenNode } from '../../chat-core/serverScreens/nodes.ts'
 import { TabStrip, Text } from '../kit/index.ts'
 import type { NodeProps, NodeRenderer, ServerScreenContext } from './context.ts'
@@ -10,8 +10,15 @@ import {
 } from './leaves.tsx'
 import styles from './nodes.module.css'
 
+/** More than a window shows. */
+const FIRST_NODES = 12
+
 export function NodeList({ nodes, ctx }: { nodes: readonly ServerScreenNode[]; ctx: ServerScreenContext }) {
-  return nodes.map((node, index) => <NodeView key={`${node.id ?? node.type}-${index}`} node={node} ctx={ctx} />)
+  // A long page is there at once, and goes on below the window's edge while somebody reads already.
+  const count = useDeferredValue(nodes.length, FIRST_NODES)
+  return nodes.slice(0, count).map((node, index) => (
+    <NodeView key={`${node.id ?? node.type}-${index}`} node={node} ctx={ctx} />
+  ))
 }
 
 /** A type that we don't know leads to the web. */
