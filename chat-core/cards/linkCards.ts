@@ -30,10 +30,13 @@ type Cards = {
 export type LinkCardsState = Cards & {
   /** What is shown already stays until the answer is here. */
   loadApproval(company: string, approvalId: string): Promise<void>
+  /** For a card that comes into sight, which may be often while somebody scrolls. */
+  refreshApproval(company: string, approvalId: string): Promise<void>
   /** Null: the reply stays as it was. */
   editReply(company: string, approvalId: string, text: string | null): void
   decide(company: string, approvalId: string, decision: Decision): Promise<void>
   loadPayment(company: string, paymentId: string): Promise<void>
+  refreshPayment(company: string, paymentId: string): Promise<void>
   loadOrderStatus(url: string): Promise<void>
 }
 export type LinkCardsStore = StoreApi<LinkCardsState>
@@ -49,6 +52,8 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
   const store = createStore<LinkCardsState>()((set, get) => {
     /** Counts the loads of each card: only the latest may answer. */
     const loads = new Map<string, number>()
+    /** When each was asked for last. */
+    const askedAt = new Map<string, number>()
 
     function change<Kind extends keyof Cards>(kind: Kind, key: string, fields: Cards[Kind][string]): void {
       set(state => ({ [kind]: { ...state[kind], [key]: { ...state[kind][key], ...fields } } }) as Partial<Cards>)
@@ -58,10 +63,14 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
     async function latest<Answer>(name: string, fetch: () => Promise<Answer>) {
       const load = (loads.get(name) ?? 0) + 1
       loads.set(name, load)
+      askedAt.set(name, Date.now())
       const isCurrent = sameAccount(chat.getState)
       const outcome = await fetch().then(answer => ({ answer }), (error: unknown) => ({ error }))
       return loads.get(name) === load && isCurrent() ? outcome : null
     }
+
+    const isFresh = (name: string, shown: object | undefined) =>
+      shown !== undefined && Date.now() - (askedAt.get(name) ?? 0) < FRESH_MS
 
     async function loadApproval(company: string, id: string): Promise<void> {
       const key = cardKey(company, id)
@@ -77,9 +86,34 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
       }
     }
 
+    async function loadPayment(company: string, id: string): Promise<void> {
+      const key = cardKey(company, id)
+      const outcome = await latest(`payment ${key}`, () => fetchPayment(chat.getState().client, company, id))
+      if (!outcome) return
+      if ('answer' in outcome && outcome.answer?.payment) {
+        change('payments', key, { payment: outcome.answer.payment, loadError: undefined })
+      } else if (!isPassing(outcome) || !get().payments[key]?.payment) {
+        const refused = 'Du har ikke tilgang til denne betalingen.'
+        change('payments', key, { loadError: textFor(outcome, {
+          401: refused,
+          403: refused,
+          404: 'Betalingen finnes ikke lenger.',
+        }, 'Kunne ikke hente betalingen.') })
+      }
+    }
+
     return {
       ...nothing,
       loadApproval,
+      loadPayment,
+      async refreshApproval(company, id) {
+        const key = cardKey(company, id)
+        if (!isFresh(`approval ${key}`, get().approvals[key]?.approval)) await loadApproval(company, id)
+      },
+      async refreshPayment(company, id) {
+        const key = cardKey(company, id)
+        if (!isFresh(`payment ${key}`, get().payments[key]?.payment)) await loadPayment(company, id)
+      },
       editReply: (company, id, text) =>
         change('approvals', cardKey(company, id), { edited: text ?? undefined, actionError: undefined }),
 
@@ -102,26 +136,13 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
           error = approvalErrorText(failure)
         }
         if (!isCurrent()) return
-        change('approvals', key, error === null ? { edited: undefined } : { actionError: error })
+        const status = decision.kind === 'reject' ? 'rejected' : 'executed'
+        change('approvals', key, error === null
+          ? { edited: undefined, approval: { ...card.approval, status, decided_by: chat.getState().me } }
+          : { actionError: error })
         // Also after a failure: somebody else may have decided, or the answer alone was lost.
         await loadApproval(company, id)
         if (isCurrent()) change('approvals', key, { isSending: false })
-      },
-
-      async loadPayment(company, id) {
-        const key = cardKey(company, id)
-        const outcome = await latest(`payment ${key}`, () => fetchPayment(chat.getState().client, company, id))
-        if (!outcome) return
-        if ('answer' in outcome && outcome.answer?.payment) {
-          change('payments', key, { payment: outcome.answer.payment, loadError: undefined })
-        } else if (!isPassing(outcome) || !get().payments[key]?.payment) {
-          const refused = 'Du har ikke tilgang til denne betalingen.'
-          change('payments', key, { loadError: textFor(outcome, {
-            401: refused,
-            403: refused,
-            404: 'Betalingen finnes ikke lenger.',
-          }, 'Kunne ikke hente betalingen.') })
-        }
       },
 
       async loadOrderStatus(url) {
@@ -143,6 +164,8 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
   })
   return store
 }
+
+const FRESH_MS = 20_000
 
 const nothing: Cards = { approvals: {}, payments: {}, orders: {} }
 

@@ -24,7 +24,7 @@ export function ApprovalCard({ link }: { link: ApprovalLink }) {
   const id = link.approvalId
   const card: Card = useStore(linkCards, state => state.approvals[cardKey(company, id)]) ?? {}
   const load = () => void linkCards.getState().loadApproval(company, id)
-  useEffect(() => void linkCards.getState().loadApproval(company, id), [linkCards, company, id])
+  useEffect(() => void linkCards.getState().refreshApproval(company, id), [linkCards, company, id])
 
   const { approval, loadError } = card
   const isDecided = approval?.status && approval.status !== 'pending'

@@ -20,7 +20,7 @@ export function PaymentCard({ link }: { link: PaymentLink }) {
   const id = link.paymentId
   const { payment, loadError } = useStore(linkCards, state => state.payments[cardKey(company, id)]) ?? {}
   const load = () => void linkCards.getState().loadPayment(company, id)
-  useEffect(() => void linkCards.getState().loadPayment(company, id), [linkCards, company, id])
+  useEffect(() => void linkCards.getState().refreshPayment(company, id), [linkCards, company, id])
 
   const isWaiting = payment !== undefined && isPaymentApprovable(payment)
   const due = formatShortDate(payment?.due_date)

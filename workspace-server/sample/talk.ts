@@ -279,9 +279,31 @@ export function recipe(random: Random): string {
   ].join('\n')
 }
 
-/** The day's figures, as a card. */
+/** The week's figures, as a card. They come as bars, as a line or in shares, and sometimes with a table. */
 export function dailyCard(random: Random): unknown {
   const sold = ['ma.', 'ti.', 'on.', 'to.', 'fr.'].map(label => ({ label, value: 400 + Math.floor(random() * 500) }))
+  const waste = 1 + Math.floor(random() * 6)
+  const [monday, tuesday, wednesday, , friday] = sold.map(({ value }) => value) as [number, number, number, number, number]
+  const best = sold.reduce((most, day) => (day.value > most.value ? day : most))
+  const shares = [
+    { label: 'Butikken', value: monday, valueLabel: String(monday) },
+    { label: 'Hotellene', value: tuesday, valueLabel: String(tuesday) },
+    { label: 'Kafeene', value: wednesday, valueLabel: String(wednesday) },
+  ]
+  const days = sold.map(day => (day === best ? { ...day, emphasis: true, valueLabel: `${day.value} brød` } : day))
+  const charts = [
+    { type: 'chart', form: 'bars', points: days, caption: 'Brød per dag' },
+    { type: 'chart', form: 'line', points: days, reference: { value: 600, label: 'Mål' }, caption: 'Brød per dag, mot målet' },
+    { type: 'chart', form: 'split', points: shares, caption: 'Hvem som kjøpte dem' },
+  ]
+  const table = {
+    type: 'table',
+    columns: [{ label: 'Kunde' }, { label: 'Brød', align: 'end' }, { label: 'Endring', align: 'end' }],
+    rows: [
+      ['Hotell Utsikten', String(tuesday), { text: '+8 %', tone: 'ok' }],
+      ['Kafé Måken', String(Math.round(wednesday / 3)), { text: '−3 %', tone: 'bad' }],
+    ],
+  }
   return {
     blocks: [
       { type: 'heading', title: 'Solgt denne uka', eyebrow: 'Butikken' },
@@ -289,11 +311,12 @@ export function dailyCard(random: Random): unknown {
         type: 'facts',
         layout: 'row',
         items: [
-          { label: 'Brød', value: String(sold[4]!.value) },
-          { label: 'Svinn', value: `${1 + Math.floor(random() * 6)} %`, tone: 'ok' },
+          { label: 'Brød', value: String(friday) },
+          { label: 'Svinn', value: `${waste} %`, tone: waste > 4 ? 'bad' : 'ok' },
         ],
       },
-      { type: 'chart', form: 'bars', points: sold, caption: 'Brød per dag' },
+      charts[monday % charts.length],
+      ...(friday % 2 ? [table] : []),
     ],
     fallback: 'Solgt denne uka',
   }
