@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { deleteComment, editComment, listComments, postComment } from '../api/drive.ts'
+import { deleteComment, editComment, listComments, postComment, type CommentPage } from '../api/drive.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { driveErrorText, isAbsentError } from '../api/driveErrors.ts'
 import type { DriveComment } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
@@ -108,7 +109,7 @@ export function createDriveCommentsStore(
       },
 
       async post(text) {
-        const { fileId, posting } = get()
+        const { comments, cursor, fileId, loaded, posting } = get()
         const body = text.trim()
         if (!fileId || !body || posting) return false
         const isSameAccount = sameAccount(chat.getState)
@@ -119,7 +120,14 @@ export function createDriveCommentsStore(
           if (own === posted && isSameAccount()) set({ posting: false })
         }
         try {
-          const comment = await postComment(chat.getState().client, fileId, body)
+          const { client } = chat.getState()
+          const comment = await postComment(client, fileId, body).catch(async (error: unknown) => {
+            // The answer alone may be lost. Posted again, the comment would stand there twice.
+            const isUnknown = error instanceof ZeltoHttpError && error.isTransient && loaded && !cursor
+            const arrived = isUnknown && (await findPosted(client, fileId, body, comments))
+            if (!arrived) throw error
+            return arrived
+          })
           settle()
           if (isSameAccount()) count(fileId, 1)
           if (isWanted()) set(({ comments }) => ({ comments: append(comments, [comment], commentId) }))
@@ -187,6 +195,24 @@ export function createDriveCommentsStore(
     store.setState(nothing)
   })
   return store
+}
+
+/** The person's comment with these words that wasn't there before. */
+async function findPosted(
+  client: ApiClient,
+  fileId: string,
+  body: string,
+  known: readonly DriveComment[],
+): Promise<DriveComment | undefined> {
+  const ids = new Set(known.map(commentId))
+  let cursor: string | null = null
+  do {
+    const page: CommentPage | null = await listComments(client, fileId, { cursor }).catch(() => null)
+    const found = page?.comments.find(one => one.mine && one.body === body && !ids.has(one.comment_id))
+    if (found) return found
+    cursor = page?.next_cursor ?? null
+  } while (cursor)
+  return undefined
 }
 
 const commentId = (comment: DriveComment) => comment.comment_id

@@ -80,9 +80,14 @@ test('comments come once each, whatever is written in between, and leave the doc
   expect(await removal).toBe(false)
   expect([numbers()[2], numbers().at(-1)]).toEqual([3, 122])
 
+  // Only the answer is lost.
+  office.workspace.faults.add({ path: `${file.file_id}/comments`, method: 'POST', cut: true, times: 1 })
+  expect(await post('123')).toBe(true)
+  expect([numbers().at(-1), comments.getState().error]).toEqual([123, null])
+
   // Another document is open by the time a slow post ends.
   office.workspace.faults.add({ path: `${file.file_id}/comments`, method: 'POST', delay: 30, times: 1 })
-  const slow = post('123')
+  const slow = post('124')
   await load('leieavtale')
   expect(comments.getState().posting).toBe(false)
   expect(await slow).toBe(true)
