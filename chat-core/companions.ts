@@ -13,6 +13,7 @@ import { createMoving } from './chat/moving.ts'
 import { createReactions } from './chat/reactions.ts'
 import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
+import { createWriteAs } from './chat/writing.ts'
 import { createDriveCardStore } from './drive/cards.ts'
 import { createDriveCommentsStore } from './drive/comments.ts'
 import { createDriveStore } from './drive/driveStore.ts'
@@ -27,6 +28,9 @@ import { createUploadQueue } from './drive/uploadQueue.ts'
 import { createDriveUserNames } from './drive/userNames.ts'
 import { createDriveViewsStore } from './drive/views.ts'
 import { createDriveWorkspaceStore } from './drive/workspace.ts'
+import { createCallsStore } from './meetings/callsStore.ts'
+import { createMeetingFlows } from './meetings/flows.ts'
+import { createMeetingsStore } from './meetings/meetingsStore.ts'
 import type { NoticeStore } from './notices/notices.ts'
 import { createNotificationActions } from './notifications/actions.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
@@ -59,11 +63,14 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const driveViews = createDriveViewsStore(chat, { drive, driveUserNames })
   const driveSupport = createDriveSupportStore(chat)
   const driveSelection = createDriveSelectionStore()
+  const calls = createCallsStore(chat, { writeAs: createWriteAs(chat, { secure }) })
+  const meetings = createMeetingsStore(chat)
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
     attachmentLinks,
     attachments,
+    calls,
     catchUp: createCatchUp(chat),
     chatFlags: createChatFlagsStore(chat, { profile }),
     conversationActions: createConversationActions(chat),
@@ -84,6 +91,8 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection }),
     linkCards: createLinkCards(chat),
     mediaPrefs,
+    meetingFlows: createMeetingFlows(chat, { calls, meetings }),
+    meetings,
     messageSearch: createMessageSearch(chat, { secure }),
     moving: createMoving(chat, {
       cache,

@@ -1,5 +1,4 @@
 import { createContext, use, type ReactNode } from 'react'
-import type { ConversationRef } from '../chat-core/api/types.ts'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
 import type { Place } from '../chat-core/text/place.ts'
 import type {
@@ -15,8 +14,6 @@ export type Host = {
   copyText?: (text: string) => Promise<void>
   /** Hands a text to the system's way of sharing, or copies it where there is none. */
   shareText?: (text: string) => Promise<'shared' | 'copied' | 'dismissed'>
-  /** Calls everybody in a conversation, or opens a meeting for them. */
-  startMeeting?: (conversation: ConversationRef, kind: 'audio' | 'video') => void
   /** Puts a file into the folder for downloads. Answers false when the person or the machine refused. */
   download?: (url: string, name: string) => Promise<boolean>
   /** Asks where to put an image. */

@@ -42,8 +42,8 @@ function isInvitation(link: string): boolean {
 }
 
 /** Answers a function that opens links. Those that come before somebody is signed in wait, in their order. */
-export function createLinkOpener(stores: Pick<Stores, 'chat' | 'drive' | 'messageActions' | 'shell'>) {
-  const { chat, messageActions, shell } = stores
+export function createLinkOpener(stores: Pick<Stores, 'chat' | 'drive' | 'meetings' | 'messageActions' | 'shell'>) {
+  const { chat, meetings, messageActions, shell } = stores
   let waiting: string[] = []
 
   function open(link: string): void {
@@ -64,8 +64,8 @@ export function createLinkOpener(stores: Pick<Stores, 'chat' | 'drive' | 'messag
           ? messageActions.jumpToMessage(target.ref, target.seq)
           : chat.getState().openConversation(target.ref))
         return
-      // There are no meetings in the app yet.
       case 'meeting':
+        return meetings.getState().stage({ code: target.code })
       case 'nothing':
     }
   }

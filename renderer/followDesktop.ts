@@ -1,4 +1,5 @@
 /** Everything that reaches the page from outside it: the desktop's menus, links into the app, and notifications. */
+import { isMeetingShown } from '../chat-core/meetings/meetingsStore.ts'
 import { visibleConversation } from '../chat-core/shell/shell.ts'
 import type { Stores } from '../chat-ui/stores.tsx'
 import { createLinkOpener } from './deepLinks.ts'
@@ -9,7 +10,7 @@ import { createActionRunner, watchNotifications } from './notifications.ts'
 export function followDesktop(stores: Stores): () => void {
   const desktop = getDesktopBridge()
   if (!desktop) return () => {}
-  const { chat, notices, notificationActions: actions, shell } = stores
+  const { chat, meetings, notices, notificationActions: actions, shell } = stores
 
   const onError = (text: string) =>
     notices.getState().show({ key: 'notifications', text, tone: 'error', retrying: false })
@@ -31,7 +32,7 @@ export function followDesktop(stores: Stores): () => void {
         window.addEventListener('focus', act)
         return () => window.removeEventListener('focus', act)
       },
-      visibleConversation: () => visibleConversation(stores),
+      visibleConversation: () => (isMeetingShown(meetings.getState()) ? null : visibleConversation(stores)),
       onError,
     }),
   ]

@@ -3,7 +3,7 @@ import type { ChatState, ChatStore } from './state.ts'
 import type { GetChat } from './world.ts'
 
 /** Answers a test for after a wait: is the account that was open now still open? */
-export function sameAccount(get: GetChat): () => boolean {
+export function sameAccount(get: () => Pick<ChatState, 'adoption'>): () => boolean {
   const { adoption } = get()
   return () => get().adoption === adoption
 }
@@ -22,11 +22,14 @@ export function sameConversation(get: GetChat): () => boolean {
   return () => isSameAccount() && get().activeId === activeId
 }
 
+type Account = Pick<ChatState, 'adoption' | 'session'>
+type AccountOwner = { subscribe(listener: (state: Account, before: Account) => void): () => void }
+
 /**
  * Calls back when another account opens and when the last one is gone, with the chat store already changed. Whatever
  * a store keeps of the account before must go then.
  */
-export function onAccountChange(chat: ChatStore, changed: () => void): () => void {
+export function onAccountChange(chat: AccountOwner, changed: () => void): () => void {
   return chat.subscribe((state, before) => {
     if (isOtherAccount(state, before)) changed()
   })
@@ -43,5 +46,5 @@ export function onCompanyChange(chat: ChatStore, changed: (company: string) => v
 }
 
 // Ending the store counts as an adoption too, and changes nothing else.
-const isOtherAccount = (state: ChatState, before: ChatState) =>
+const isOtherAccount = (state: Account, before: Account) =>
   state.adoption !== before.adoption && state.session !== before.session

@@ -1,14 +1,13 @@
 import { accountId } from '../../common/account.ts'
-import { clientForSession, type ApiClient } from '../api/client.ts'
+import { clientForSession } from '../api/client.ts'
 import { sameEnvironment } from '../api/environments.ts'
 import { parseConversationLink } from '../api/refs.ts'
-import { getConversation, postReadUpTo, sendMessage } from '../api/teamChat.ts'
-import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
-import { findRow } from '../chat/rows.ts'
+import { postReadUpTo } from '../api/teamChat.ts'
+import type { Session } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { systemClock, type Clock } from '../clock.ts'
+import { createWriteAs } from '../chat/writing.ts'
+import type { Clock } from '../clock.ts'
 import { noFeed, type Feed } from '../feed/feed.ts'
-import { isSecureConversation } from '../secure/conversations.ts'
 import type { SecureEngine } from '../secure/engine.ts'
 
 /** What a shown notification carries; it comes back from outside the page, so nothing in it is certain. */
@@ -34,12 +33,9 @@ type World = { secure: SecureEngine; feed?: Feed; clock?: Clock }
 
 export function createNotificationActions(
   chat: ChatStore,
-  { secure, feed = noFeed, clock = systemClock }: World,
+  { secure, feed = noFeed, clock }: World,
 ): NotificationActions {
-  const isActive = (session: Session) => {
-    const active = chat.getState().session
-    return active !== null && accountId(active) === accountId(session)
-  }
+  const writeAs = createWriteAs(chat, { secure, clock })
 
   async function open(place: number, baseUrl: string, link: string): Promise<NotificationOutcome> {
     await chat.getState().switchAccount(place)
@@ -50,35 +46,6 @@ export function createNotificationActions(
     }
     if (!link || feed.open(link, baseUrl)) return {}
     return link.startsWith('https:') && sameEnvironment(link, baseUrl) ? { url: link } : {}
-  }
-
-  async function reply(client: ApiClient, session: Session, answer: Answer): Promise<void> {
-    const { ref, text, clientToken, replyToSeq } = answer
-    const known = isActive(session) ? findRow(chat.getState().conversations, ref) : undefined
-    const row = known && !known.partial ? known : (await getConversation(client, ref)).conversation
-    // Nobody knows whether the text may be sent as it is.
-    if (!row) throw new Error()
-    const isSecure = isSecureConversation(row) || (await secure.isKnownSecure(accountId(session), ref))
-    if (isSecure) await replySecurely(session, answer)
-    else await sendMessage(client, ref, { body: text, clientToken, replyToSeq })
-  }
-
-  /** Only the outbox encrypts, and it belongs to the open account. */
-  async function replySecurely(session: Session, { ref, text, ...answer }: Answer): Promise<void> {
-    if (!isActive(session) || !secure.forAccount(accountId(session)).ready) throw new Error()
-    const now = new Date(clock.now()).toISOString()
-    const entry: PendingMessage = {
-      ...answer,
-      conversationId: ref,
-      body: text,
-      createdAt: now,
-      queuedAt: now,
-      failed: false,
-      secure: true,
-    }
-    const others = chat.getState().pending.filter(({ clientToken }) => clientToken !== answer.clientToken)
-    chat.setState({ pending: [...others, entry] })
-    await chat.getState().flushOutbox()
   }
 
   return {
@@ -109,15 +76,13 @@ export function createNotificationActions(
       if (action === 'reply') {
         if (!text.trim()) return {}
         // The same answer may come twice; the server knows it by its token.
-        await reply(client, session, { ref, text: text.trim(), clientToken: `notification:${id}`, replyToSeq: seq })
+        await writeAs(session, { ref, text: text.trim(), clientToken: `notification:${id}`, replyToSeq: seq })
       }
       await postReadUpTo(client, ref, seq)
       return { ref }
     },
   }
 }
-
-type Answer = { ref: ConversationRef; text: string; clientToken: string; replyToSeq: number }
 
 /** The place of the notification's account, or -1. */
 export function notificationAccountIndex(data: NotificationData, accounts: readonly Session[]): number {

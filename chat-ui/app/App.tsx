@@ -16,6 +16,7 @@ import { useChat, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
+import { BehindMeeting, Meetings, useInMeeting } from './Meetings.tsx'
 import { Overlays } from './overlays.tsx'
 import { SectionContent } from './sections.tsx'
 import { ThreadScreen } from './ThreadScreen.tsx'
@@ -50,8 +51,11 @@ export function App({ signIn, brand, keys, device }: {
   }
   return (
     <>
-      <Frame brand={brand} />
-      <Overlays />
+      <BehindMeeting>
+        <Frame brand={brand} />
+        <Overlays />
+      </BehindMeeting>
+      <Meetings />
       <NoticeToast notices={notices} />
     </>
   )
@@ -67,7 +71,8 @@ function Frame({ brand }: { brand?: ReactNode }) {
   useTabGuard(navigation)
   const active = useAppActive()
   useWakeUp(active)
-  useChatPolling(active, showsChats)
+  const inMeeting = useInMeeting()
+  useChatPolling(active, showsChats && !inMeeting)
   useDirectory()
   useListShortcuts()
   useRestOfCode()

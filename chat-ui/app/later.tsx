@@ -5,16 +5,25 @@ const waiting = new Set<() => Promise<unknown>>()
 
 /**
  * A component whose code comes when it is first shown, or before that, once the window has been still: neither the
- * start of the app nor a press waits for it. `name` is what the module exports.
+ * start of the app nor a press waits for it. `name` is what the module exports. `rarely`: large code that most days go
+ * without, so it only comes when it is shown.
  */
-export function later<Code, Name extends keyof Code>(load: () => Promise<Code>, name: Name): Code[Name]
-export function later(load: () => Promise<Record<string, FunctionComponent>>, name: string): FunctionComponent {
+export function later<Code, Name extends keyof Code>(
+  load: () => Promise<Code>,
+  name: Name,
+  options?: { rarely?: boolean },
+): Code[Name]
+export function later(
+  load: () => Promise<Record<string, FunctionComponent>>,
+  name: string,
+  { rarely = false } = {},
+): FunctionComponent {
   let view: FunctionComponent | undefined
   const fetchView = async () => {
     waiting.delete(fetchView)
     return (view = (await load())[name])
   }
-  waiting.add(fetchView)
+  if (!rarely) waiting.add(fetchView)
 
   return function Later(props) {
     const [View, setView] = useState(() => view)

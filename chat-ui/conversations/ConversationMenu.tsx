@@ -10,7 +10,7 @@ import { useChat, useStores } from '../stores.tsx'
 
 /** What a person can change about a conversation for themselves. */
 export function ConversationMenu({ conversation: ref, anchor, onClose }: OverlayProps<'conversationMenu'>) {
-  const { chat, chatFlags, messageActions, notices, nuvraSettings, shell } = useStores()
+  const { chat, chatFlags, meetingFlows, messageActions, notices, nuvraSettings, shell } = useStores()
   const conversation = useChat(state => findRow(state.conversations, ref))
   const marked = useStore(chatFlags, state => state.flags.unread)
   const kept = useStore(nuvraSettings, state => state.settings[ref])
@@ -79,6 +79,22 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         hint={readsNuvra ? 'På — Nuvra foreslår svar i denne samtalen' : 'Av — Nuvra leser ikke denne samtalen'}
         onPress={open({ kind: 'conversationNuvra', conversation: ref, anchor })}
       />
+      {conversation.kind === 'group' && (
+        <>
+          <SheetItem
+            icon="call"
+            label="Ring alle i gruppa"
+            hint="Bare lyd. Det ringer hos alle med en gang, som i en direktesamtale"
+            onPress={thenClose(() => void meetingFlows.ring(ref, 'audio'))}
+          />
+          <SheetItem
+            icon="video"
+            label="Videoring alle i gruppa"
+            hint="Som over, men med kamera på fra start"
+            onPress={thenClose(() => void meetingFlows.ring(ref, 'video'))}
+          />
+        </>
+      )}
       {isUnread ? (
         <SheetItem icon="seen" label="Merk som lest" onPress={thenClose(markRead)} />
       ) : (

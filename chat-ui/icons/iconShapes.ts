@@ -36,6 +36,7 @@ const clapper = path('M10 20.5a2.2 2.2 0 0 0 4 0')
 const pinShape = [path('M8.5 3h7M9.5 3v5.5l-3 3.5v3h11v-3l-3-3.5V3'), line(12, 15, 12, 21)]
 const padlock = [rect(3, 11, 18, 11, 2), path('M7 11V7a5 5 0 0 1 10 0v4')]
 const videoCamera = [polygon('23 7, 16 12, 23 17, 23 7'), rect(1, 5, 15, 14, 2)]
+const microphone = [rect(9, 2, 6, 11, 3), path('M5 11a7 7 0 0 0 14 0'), line(12, 18, 12, 22), line(8, 22, 16, 22)]
 const page = [
   path('M13.5 2.5h-7a2 2 0 0 0-2 2v15a2 2 0 0 0 2 2h11a2 2 0 0 0 2-2v-11Z'),
   polyline('13.5 2.5, 13.5 8.5, 19.5 8.5'),
@@ -120,6 +121,7 @@ export const iconShapes: Readonly<Record<IconName, readonly IconPrimitive[]>> = 
   ],
   'meet': videoCamera,
   'video': videoCamera,
+  'video-off': [...videoCamera, line(2, 2, 22, 22)],
   'nuvra': [path('M12 2c.9 6 4 9.1 10 10-6 .9-9.1 4-10 10-.9-6-4-9.1-10-10 6-.9 9.1-4 10-10Z')],
   'admin': [path('M12 2.5 4 5.5V11c0 5 3.2 8.8 8 10.5 4.8-1.7 8-5.5 8-10.5V5.5Z')],
   'vault': padlock,
@@ -144,7 +146,8 @@ export const iconShapes: Readonly<Record<IconName, readonly IconPrimitive[]>> = 
       + 'a1.5 1.5 0 0 0-1.5.5l-1.1 1.4a13 13 0 0 1-7.1-7.1l1.4-1.1a1.5 1.5 0 0 0 .5-1.5l-.6-2.7A1.5 1.5 0 0 0 7.2 3Z',
     ),
   ],
-  'mic': [rect(9, 2, 6, 11, 3), path('M5 11a7 7 0 0 0 14 0'), line(12, 18, 12, 22), line(8, 22, 16, 22)],
+  'mic': microphone,
+  'mic-off': [...microphone, line(3, 3, 21, 21)],
   'hand': [
     path('M7 13.2V6.5a1.5 1.5 0 0 1 3 0V11'),
     path('M10 10.5V4a1.5 1.5 0 0 1 3 0v6.5'),

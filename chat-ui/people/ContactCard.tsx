@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
+import type { CallKind } from '../../chat-core/meetings/flows.ts'
 import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profile/avatar.ts'
 import {
   contactLinks, contactRoleLine, contactShareText, presenceText, type ContactLink,
@@ -98,14 +99,14 @@ type ActionsProps = Pick<ReturnType<typeof useGuardedRun>, 'busy' | 'run'> & {
 }
 
 function Actions({ email, contact, isMine, busy, run, onClose }: ActionsProps) {
-  const { chat, shell } = useStores()
-  const { copyText, shareText, startMeeting } = useHost()
+  const { chat, meetingFlows, shell } = useStores()
+  const { copyText, shareText } = useHost()
   // Nobody can be called before a first message.
   const direct = useChat(state => state.conversations.find(({ kind, participants = [] }) =>
     kind === 'direct' && participants.some(member => !member.left_at && member.member_email.toLowerCase() === email)))
-  const call = (kind: 'audio' | 'video') => startMeeting && direct && !isMine
+  const call = (kind: CallKind) => direct && !isMine
     ? () => {
-        startMeeting(direct.conversation_id, kind)
+        void meetingFlows.startMeeting(direct.conversation_id, kind)
         onClose()
       }
     : undefined

@@ -13,7 +13,7 @@ import styles from './ConversationHeader.module.css'
 
 /** Who the open conversation is with, what goes on there, and the way to everything else about it. */
 export function ConversationHeader({ onBack }: { onBack?: () => void }) {
-  const { conversationActions, shell, threadOverlays } = useStores()
+  const { conversationActions, meetingFlows, shell, threadOverlays } = useStores()
   const { width } = useWindowSize()
   const me = useChat(state => state.me)
   const conversation = useChat(state => findRow(state.conversations, state.activeId))
@@ -64,6 +64,15 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
         label="Søk i samtalen"
         size={40}
         onPress={() => threadOverlays.getState().show({ kind: 'search' })}
+      />
+      {isDirect && (
+        <IconButton icon="call" label="Ring" size={40} onPress={() => void meetingFlows.startMeeting(ref, 'audio')} />
+      )}
+      <IconButton
+        icon="video"
+        label={isDirect ? 'Videosamtale' : 'Start møte'}
+        size={40}
+        onPress={() => void meetingFlows.startMeeting(ref, 'video')}
       />
       {width >= splitWidth && (
         <IconButton

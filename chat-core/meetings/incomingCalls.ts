@@ -1,0 +1,125 @@
+import { accountId } from '../../common/account.ts'
+import { answerCall, callEventsPath, declineCall, fetchIncomingCalls, tellsOfCalls } from '../api/calls.ts'
+import { runEventStream } from '../api/ndjson.ts'
+import type { Session } from '../api/types.ts'
+import { keepSame } from '../values.ts'
+import type { CallsCore, GetCalls, IncomingActions, SetCalls } from './callsStore.ts'
+import { refusalText } from './refusals.ts'
+import { ringsUntil, unsettledCalls, type IncomingCall } from './rings.ts'
+
+const POLL_MS = 5_000
+/** While the server tells of news by itself, or nobody looks. */
+const CALM_POLL_MS = 30_000
+const CHECK_MS = 1_000
+
+/** What rings for any of the person's accounts. */
+export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCore): IncomingActions {
+  const { account, clientFor, clock } = core
+  /** Answered or declined here, with the ring time for which that holds. */
+  const settled = new Map<string, number>()
+  const refreshers = new Set<() => Promise<unknown>>()
+
+  function settle({ code, ...call }: IncomingCall): void {
+    settled.set(code, ringsUntil(call) ?? clock.now())
+    set(({ incoming }) => ({ incoming: incoming.filter(one => one.code !== code) }))
+  }
+
+  /** The lists of the account that opens may take their time; the call doesn't wait for them. */
+  function openAccount(session: Session): Promise<void> {
+    const isOpen = () => {
+      const open = account.getState().session
+      return open !== null && accountId(open) === accountId(session)
+    }
+    const place = account.getState().accounts.findIndex(one => accountId(one) === accountId(session))
+    if (place === -1 || isOpen()) return Promise.resolve()
+    return new Promise((resolve, reject) => {
+      const unsubscribe = account.subscribe(() => isOpen() && resolve())
+      account.getState().switchAccount(place).then(resolve, reject).finally(unsubscribe)
+    })
+  }
+
+  return {
+    watch(accounts, { isHidden = () => false } = {}) {
+      const lists = new Map<string, IncomingCall[]>()
+      let stopped = false
+
+      const show = () => {
+        const calls = [...lists.values()].flat().toSorted((a, b) => compare(b.created_at, a.created_at))
+        const incoming = keepSame(get().incoming, unsettledCalls(calls, settled, clock.now()))
+        if (incoming !== get().incoming) set({ incoming })
+      }
+      const fetchCalls = async (session: Session) => {
+        // An account that can't be asked shows no calls until it can.
+        const answer = await fetchIncomingCalls(clientFor(session)).catch(() => null)
+        if (stopped) return
+        if (answer?.ringSeconds) set({ ringSeconds: answer.ringSeconds })
+        lists.set(accountId(session), (answer?.calls ?? []).map(call => ({ ...call, account: session })))
+        show()
+      }
+
+      const stops = accounts.map(session => {
+        let isStreaming = false
+        let timer: unknown
+        const poll = async () => {
+          await fetchCalls(session)
+          if (!stopped) timer = clock.setTimeout(poll, isStreaming || isHidden() ? CALM_POLL_MS : POLL_MS)
+        }
+        void poll()
+        const client = clientFor(session)
+        const stopStream = runEventStream(client, client.url(callEventsPath), {
+          onOpen: () => (isStreaming = true),
+          onClose: () => (isStreaming = false),
+          onLine: line => void (tellsOfCalls(line) && fetchCalls(session)),
+        }, { clock })
+        return () => {
+          clock.clearTimeout(timer)
+          stopStream()
+        }
+      })
+      let check: unknown
+      const checkTimes = () => {
+        if (get().incoming.length > 0) show()
+        check = clock.setTimeout(checkTimes, CHECK_MS)
+      }
+      checkTimes()
+      const refresh = () => Promise.all(accounts.map(fetchCalls))
+      refreshers.add(refresh)
+
+      return () => {
+        stopped = true
+        clock.clearTimeout(check)
+        stops.forEach(stop => stop())
+        refreshers.delete(refresh)
+        if (refreshers.size > 0) return
+        const known = account.getState().accounts.map(accountId)
+        set(({ incoming }) => ({ incoming: incoming.filter(call => known.includes(accountId(call.account))) }))
+      }
+    },
+
+    async refreshIncoming() {
+      await Promise.all(Array.from(refreshers, refresh => refresh()))
+    },
+
+    async answer(call) {
+      settle(call)
+      try {
+        const { already, ring } = (await answerCall(clientFor(call.account), call.company, call.code)) ?? {}
+        if (already && ring?.state !== 'answered') return { ok: false, reason: 'Anropet er avsluttet.' }
+      } catch (error) {
+        // The room is there all the same.
+        set({ error: refusalText(error, 'Kunne ikke svare på anropet') })
+      }
+      await openAccount(call.account)
+      return { ok: true }
+    },
+
+    async decline(call) {
+      settle(call)
+      // It then rings until its time is over.
+      await declineCall(clientFor(call.account), call.company, call.code).catch(() => undefined)
+    },
+  }
+}
+
+const compare = (a: string | null | undefined, b: string | null | undefined) =>
+  (a ?? '') < (b ?? '') ? -1 : (a ?? '') > (b ?? '') ? 1 : 0

@@ -1,0 +1,177 @@
+import { expect, test } from 'vitest'
+import { createTransport } from '../../workspace-server/testing/transport.ts'
+import type { ConversationRef } from '../api/types.ts'
+import type { ChatStore, ChatWorld } from '../chat/chatStore.ts'
+import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { fastClock } from '../chat/testing/clock.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createWriteAs } from '../chat/writing.ts'
+import { noSecureEngine } from '../secure/engine.ts'
+import { openDevice } from '../secure/testing/device.ts'
+import { createCallsStore } from './callsStore.ts'
+import { createMeetingFlows } from './flows.ts'
+import { createMeetingsStore } from './meetingsStore.ts'
+import { isOutgoingRinging, ringsUntil, sharedCompany, unsettledCalls, type IncomingCall } from './rings.ts'
+
+const office = withWorkspace()
+
+function meetingsOf(chat: ChatStore, { secure = noSecureEngine }: Pick<ChatWorld, 'secure'> = {}) {
+  const clock = fastClock(20)
+  const calls = createCallsStore(chat, { writeAs: createWriteAs(chat, { secure }), clock })
+  const meetings = createMeetingsStore(chat)
+  return { chat, calls, meetings, flows: createMeetingFlows(chat, { calls, meetings }) }
+}
+
+async function open(me: string, world: ChatWorld = {}) {
+  const chat = await office.signIn(me, world)
+  const all = meetingsOf(chat, world)
+  const stop = all.calls.getState().watch(chat.getState().accounts)
+  return { ...all, stop }
+}
+
+const ringing = async ({ calls }: { calls: ReturnType<typeof meetingsOf>['calls'] }): Promise<IncomingCall> => {
+  await eventually(() => expect(calls.getState().incoming).toHaveLength(1))
+  return calls.getState().incoming[0]!
+}
+
+test('a colleague is rung once, answers, and both are in the same room', async () => {
+  const [ingrid, jonas] = [await open(INGRID), await open(JONAS)]
+  const ref = directWith(ingrid.chat, JONAS)
+  await Promise.all([ingrid.flows.startMeeting(ref, 'video'), ingrid.flows.startMeeting(ref, 'video')])
+  const call = await ringing(jonas)
+  expect(call).toMatchObject({ caller_email: INGRID, with_video: true, title: 'Samtale', account: { me: JONAS } })
+  expect(isOutgoingRinging(ingrid.calls.getState().outgoing, Date.now())).toBe(true)
+
+  await jonas.flows.answer(call, 'audio')
+  expect(jonas.calls.getState()).toMatchObject({ incoming: [], error: null })
+  const { code } = ingrid.meetings.getState().active!
+  expect(jonas.meetings.getState().active).toMatchObject({ code, company: 'solbakken', role: 'participant', video: false })
+  await eventually(() =>
+    expect(ingrid.calls.getState().outgoing!.rings).toMatchObject([{ callee_email: JONAS, state: 'answered' }]))
+
+  await ingrid.meetings.getState().end()
+  expect(ingrid.meetings.getState().active).toBeNull()
+  jonas.flows.leave()
+
+  await ingrid.flows.startMeeting(ref, 'audio')
+  const late = await ringing(jonas)
+  ingrid.flows.leave()
+  await eventually(() => expect(ingrid.calls.getState().outgoing!.over).toBe(true))
+  await jonas.flows.answer(late, 'audio')
+  expect(jonas.calls.getState().error).toBe('Anropet er avsluttet.')
+  expect(jonas.meetings.getState().active).toBeNull()
+  jonas.stop()
+})
+
+test('an unanswered call leaves one message, and rings again when it is asked to', async () => {
+  const [ingrid, jonas] = [await open(INGRID), await open(JONAS)]
+  const ref = directWith(ingrid.chat, JONAS)
+  // The message arrives, and nobody hears of it.
+  office.workspace.faults.add({ path: '/messages', method: 'POST', cut: true, times: 1 })
+  await ingrid.flows.startMeeting(ref, 'audio')
+  await jonas.calls.getState().decline(await ringing(jonas))
+  const notices = async () => {
+    await ingrid.chat.getState().openConversation(ref)
+    await ingrid.chat.getState().refreshThread()
+    return ingrid.chat.getState().thread!.messages.filter(({ body }) => body?.startsWith('📞')).map(({ body }) => body)
+  }
+  await eventually(() => expect(ingrid.calls.getState().outgoing!.rings).toMatchObject([{ state: 'declined' }]))
+  await expect.poll(notices).toEqual(['📞 Tapt anrop — Jonas Berg svarte ikke.'])
+
+  await ingrid.calls.getState().ringAgain()
+  await ringing(jonas)
+  ingrid.flows.leave()
+  await eventually(() => expect(jonas.calls.getState().incoming).toEqual([]))
+  expect(await notices()).toHaveLength(1)
+  jonas.stop()
+})
+
+test('the message about a missed call in a secure conversation leaves encrypted', async () => {
+  const device = await openDevice(office.workspace, INGRID)
+  await openDevice(office.workspace, JONAS)
+  const { engine: secure } = device.store.getState()
+  const posted: string[] = []
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await open(INGRID, {
+    secure,
+    fetch: async (url, init) => {
+      if (init.method === 'POST' && url.includes('/messages')) posted.push(String(init.body))
+      return wire.fetch(url, init)
+    },
+  })
+  const jonas = await open(JONAS)
+  await ingrid.chat.getState().startDirect(JONAS, undefined, { secure: true })
+  await ingrid.flows.startMeeting(ingrid.chat.getState().activeId!, 'audio')
+  await jonas.calls.getState().decline(await ringing(jonas))
+  await eventually(() => expect(posted).toHaveLength(1))
+  expect(posted[0]).toContain('ciphertext')
+  expect(posted[0]).not.toContain('anrop')
+  jonas.stop()
+})
+
+test('a call for an account that is not open opens it, and meetings of the one before are left', async () => {
+  const fetch: ChatWorld['fetch'] = (url, init) =>
+    createTransport(office.workspace, (init.headers as Record<string, string>).Cookie!)(url, init)
+  const [ofJonas, ofSilje] = [JONAS, 'silje.moen@solbakken.example'].map(me => ({ ...sessionOf(me), cookie: me }))
+  const chat = await office.signIn(JONAS, { fetch }, ofJonas)
+  await chat.getState().adoptSession(ofSilje!)
+  const { calls, flows, meetings } = meetingsOf(chat)
+  const stop = calls.getState().watch(chat.getState().accounts)
+  await meetings.getState().join('morgen01')
+  expect(meetings.getState().active).toMatchObject({ company: 'solbakken' })
+
+  const ingrid = await open(INGRID)
+  await ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'video')
+  await flows.answer(await ringing({ calls }), 'video')
+  expect(chat.getState().me).toBe(JONAS)
+  expect(meetings.getState().active?.code).toBe(ingrid.meetings.getState().active!.code)
+  await chat.getState().switchAccount(1)
+  expect(meetings.getState().active).toBeNull()
+  stop()
+})
+
+test('a group gets the link to its meeting, unless another conversation was opened meanwhile', async () => {
+  const { calls, chat, flows, meetings } = await open(INGRID)
+  const group = chat.getState().conversations.find(({ kind }) => kind === 'group')!.conversation_id
+  await chat.getState().openConversation(group)
+  const starting = flows.startMeeting(group, 'video')
+  await chat.getState().openConversation(directWith(chat, JONAS))
+  await starting
+  expect(calls.getState().error).toBe('Samtalen er endret. Åpne møtet fra møteoversikten.')
+  expect([meetings.getState().pending, chat.getState().pending]).toEqual([null, []])
+
+  await chat.getState().openConversation(group)
+  await flows.startMeeting(group, 'video')
+  const { code } = meetings.getState().pending!
+  await eventually(() => expect(chat.getState().thread!.messages.at(-1)!.body).toMatch(
+    new RegExp(`^🎥 Møte startet — bli med her: https://.+/mote/${code}$`)))
+})
+
+test('whoever starts a call reads why it failed', async () => {
+  const { calls, chat, flows } = await open(INGRID)
+  await flows.ring('solbakken:borte' as ConversationRef, 'audio')
+  expect(calls.getState().error).toBe('Samtalen er ikke tilgjengelig')
+  office.workspace.faults.add({ path: '/mote/calls', method: 'POST', status: 403, body: { error: 'company_mismatch' } })
+  await flows.startMeeting(directWith(chat, JONAS), 'audio')
+  expect(calls.getState().error).toMatch(/^Du er logget inn i et annet selskap/)
+})
+
+const at = (seconds: number) => new Date(seconds * 1000).toISOString()
+const call = (code: string, until?: string) => ({ code, company: 'a', caller_email: 'b', rings_until: until })
+
+test('a settled call comes back only when it rings anew', () => {
+  const shown = (until: string | undefined, settled: number | undefined, now = 5) =>
+    unsettledCalls([call('x', until)], new Map(settled === undefined ? [] : [['x', settled * 1000]]), now * 1000).length
+  expect([shown(at(10), undefined), shown(at(10), 10), shown(at(11), 10), shown(at(10), undefined, 10)]).toEqual([1, 0, 1, 0])
+  expect([shown(undefined, undefined), shown(undefined, 1), ringsUntil({ rings_until: 'snart' })]).toEqual([1, 0, null])
+})
+
+test('people are rung in a company that all of them share, my own first', () => {
+  const works = (email: string, ...companies: string[]) => companies.map(company_slug => ({ email, company_slug }))
+  const directory = [...works('a@x', 'c', 'b', 'd'), ...works('B@x', 'd', 'b')]
+  const shared = (callees: string[], current: string, mine: string[]) => sharedCompany(directory, callees, current, mine)
+  expect(shared(['a@x', 'b@x'], 'd', ['b'])).toBe('d')
+  expect(shared(['a@x', 'b@x'], 'c', ['c', 'd', 'b'])).toBe('d')
+  expect(shared(['A@x', 'b@x'], '', [])).toBe('b')
+  expect([shared(['a@x', 'c@x'], 'b', ['b']), shared([], 'b', ['b'])]).toEqual(['', ''])
+})

@@ -1,0 +1,179 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import {
+  createMeetingRoom, endMeetingRoom, fetchMeetingRoom, fetchMeetingRooms, joinMeetingRoom, meetingLink,
+  type LobbyGuest, type MeetingJoin, type MeetingRole, type NewRoom, type RoomRow,
+} from '../api/meetings.ts'
+import { sameAccount } from '../chat/accountChange.ts'
+import { keepSame } from '../values.ts'
+import type { MeetingAccount } from './account.ts'
+import { refusalText } from './refusals.ts'
+
+/** What the person wants to bring into a meeting. */
+export type JoinMedia = { video?: boolean; audio?: boolean; videoDeviceId?: string; audioDeviceId?: string }
+
+/** The meeting in which this window takes part. */
+export type ActiveMeeting = JoinMedia & {
+  code: string
+  company: string
+  join: MeetingJoin
+  room: RoomRow
+  role: MeetingRole
+  /** Guests who wait to be let in. */
+  lobby: LobbyGuest[]
+}
+
+/** The meeting that the person is about to join. Without a company the code alone finds it. */
+export type PendingMeeting = { code: string; company?: string; title?: string }
+
+export type MeetingsState = {
+  rooms: RoomRow[]
+  loading: boolean
+  error: string | null
+  active: ActiveMeeting | null
+  pending: PendingMeeting | null
+  joining: boolean
+
+  /** Fetches the meetings of the open company. */
+  refresh(): Promise<void>
+  create(room: NewRoom, company?: string): Promise<RoomRow>
+  /** Shows the screen on which people choose camera and microphone. */
+  stage(meeting: PendingMeeting): void
+  cancelPending(): void
+  /** Answers false when another account has opened meanwhile. Rejects with a text for the person, also in `error`. */
+  join(code: string, company?: string, media?: JoinMedia): Promise<boolean>
+  /** Goes into a meeting in which the server has given a seat already. */
+  adopt(join: MeetingJoin, media?: JoinMedia): void
+  /** Fetches what the server knows of the meeting. */
+  poll(): Promise<void>
+  leave(): void
+  /** Ends the meeting for everybody. Rejects with a text for the person, also in `error`. */
+  end(): Promise<void>
+  /** The link that everybody may have. Empty outside a meeting. */
+  inviteLink(): string
+  clearError(): void
+  /** Another account opens. */
+  reset(): void
+}
+
+export type MeetingsStore = StoreApi<MeetingsState>
+
+export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
+  const client = () => account.getState().client
+
+  return createStore<MeetingsState>()((set, get) => {
+    /** Changes the meeting that an answer is about, if the person is still in it. */
+    const change = (meeting: ActiveMeeting, next: (active: ActiveMeeting) => Partial<ActiveMeeting>) =>
+      set(({ active }) => (isSameMeeting(active, meeting) ? { active: keepSame(active, { ...active, ...next(active) }) } : {}))
+
+    return {
+      ...nothing,
+      loading: false,
+
+      async refresh() {
+        const { company } = account.getState()
+        if (!company) return
+        const isCurrent = sameAccount(account.getState)
+        const isWanted = () => isCurrent() && account.getState().company === company
+        set({ loading: true })
+        try {
+          const rooms = (await fetchMeetingRooms(client(), company)).toSorted(byState)
+          if (isWanted()) set(state => ({ rooms: keepSame(state.rooms, rooms), error: null }))
+        } catch {
+          if (isWanted()) set({ error: 'kunne ikke hente møtene' })
+        } finally {
+          set({ loading: false })
+        }
+      },
+
+      async create(wanted, company = account.getState().company) {
+        const isCurrent = sameAccount(account.getState)
+        const room = await createMeetingRoom(client(), company, wanted)
+        if (isCurrent()) set(({ rooms }) => ({ rooms: [room, ...rooms.filter(one => one.join_code !== room.join_code)] }))
+        return room
+      },
+
+      stage: pending => set({ pending, error: null }),
+      cancelPending: () => set({ pending: null }),
+
+      async join(code, company = account.getState().company, media = {}) {
+        const isCurrent = sameAccount(account.getState)
+        set({ joining: true, error: null })
+        try {
+          const join = await joinMeetingRoom(client(), company, code)
+          if (!isCurrent()) return false
+          get().adopt(join, media)
+          return true
+        } catch (failure) {
+          if (!isCurrent()) return false
+          const error = refusalText(failure, 'kunne ikke bli med')
+          set({ joining: false, error })
+          throw new Error(error, { cause: failure })
+        }
+      },
+
+      adopt(join, media = {}) {
+        const { company, role, room } = join
+        const active = { ...media, code: room.join_code, company, join, room, role, lobby: [] }
+        set({ active, pending: null, joining: false, error: null })
+        void get().poll()
+      },
+
+      async poll() {
+        const { active: meeting } = get()
+        if (!meeting) return
+        const answer = await fetchMeetingRoom(client(), meeting.company, meeting.code).catch(() => null)
+        if (!answer) return
+        change(meeting, ({ room, role }) => ({
+          room: answer.room ?? room,
+          role: answer.role ?? role,
+          lobby: answer.lobby ?? [],
+        }))
+      },
+
+      leave() {
+        set({ active: null, pending: null, error: null })
+        void get().refresh()
+      },
+
+      async end() {
+        const { active: meeting } = get()
+        if (!meeting) return
+        try {
+          await endMeetingRoom(client(), meeting.company, meeting.code)
+        } catch (failure) {
+          const error = refusalText(failure, 'Kunne ikke avslutte møtet')
+          if (isSameMeeting(get().active, meeting)) set({ error })
+          throw new Error(error, { cause: failure })
+        }
+        if (isSameMeeting(get().active, meeting)) get().leave()
+      },
+
+      inviteLink() {
+        const { active } = get()
+        const { session } = account.getState()
+        return active && session ? meetingLink(session.baseUrl, active.code) : ''
+      },
+
+      clearError: () => set({ error: null }),
+      reset: () => set(nothing),
+    }
+  })
+}
+
+/** Whether a meeting, or the screen before it, lies over the chat window. */
+export const isMeetingShown = ({ active, pending }: Pick<MeetingsState, 'active' | 'pending'>) =>
+  active !== null || pending !== null
+
+const nothing = { rooms: [], error: null, active: null, pending: null, joining: false }
+
+const isSameMeeting = (active: ActiveMeeting | null, meeting: ActiveMeeting): active is ActiveMeeting =>
+  active !== null && active.code === meeting.code && active.company === meeting.company
+
+const ORDER = ['open', 'scheduled', 'ended']
+const rankOf = ({ status = '' }: RoomRow) => (ORDER.includes(status) ? ORDER.indexOf(status) : ORDER.length)
+
+/** What is going on first, then the newest. */
+function byState(a: RoomRow, b: RoomRow): number {
+  const [older, newer] = [a.created_at ?? '', b.created_at ?? '']
+  return rankOf(a) - rankOf(b) || (newer < older ? -1 : newer > older ? 1 : 0)
+}

@@ -1,0 +1,149 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { accountId } from '../../common/account.ts'
+import type { CallKind } from '../../chat-core/meetings/flows.ts'
+import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
+import { isOutgoingRinging } from '../../chat-core/meetings/rings.ts'
+import { playTones, ringbackTone, ringingTone } from '../../chat-core/meetings/tones.ts'
+import { keyLevelContext, Pressable, useFocusInside, useKeys } from '../kit/index.ts'
+import { IncomingCallCard } from '../meetings/IncomingCallCard.tsx'
+import { useAppActive } from '../shell/activity.ts'
+import { useChat, useStores } from '../stores.tsx'
+import { later } from './later.tsx'
+import styles from './Meetings.module.css'
+import { Wall } from './Wall.tsx'
+
+const loadMeetRoom = () => import('../meetings/MeetRoom.tsx')
+const MeetRoom = later(loadMeetRoom, 'MeetRoom', { rarely: true })
+const PreJoin = later(() => import('../meetings/PreJoin.tsx'), 'PreJoin')
+
+export const useInMeeting = () => useStore(useStores().meetings, isMeetingShown)
+
+/** What the meeting covers. It goes on, but nobody sees it, presses there by accident or hears it read out. */
+export function BehindMeeting({ children }: { children: ReactNode }) {
+  return <div className={useInMeeting() ? styles.behind : styles.plain}>{children}</div>
+}
+
+/** Calls that come in, and the meeting that the person is in, above everything else. */
+export function Meetings() {
+  const inMeeting = useInMeeting()
+  return (
+    <>
+      {inMeeting && <Wall><MeetingOverlay /></Wall>}
+      <IncomingCalls />
+      <Ringback />
+    </>
+  )
+}
+
+/** Above all menus and dialogs, which have their places by the order in which they were opened. */
+const KEY_LEVEL = Number.MAX_SAFE_INTEGER
+
+function MeetingOverlay() {
+  const { meetingFlows, meetings } = useStores()
+  const { active, error, joining, pending } = useStore(meetings)
+  const me = useChat(state => state.me)
+  const layer = useRef<HTMLDivElement>(null)
+  useFocusInside(layer)
+  // Fetched while the person still looks at their own picture.
+  useEffect(() => void loadMeetRoom().catch(() => undefined), [])
+  return (
+    <keyLevelContext.Provider value={KEY_LEVEL}>
+      <KeysEnd />
+      <div ref={layer} className={styles.meeting} tabIndex={-1}>
+        {active ? (
+          <MeetRoom key={active.join.token} meeting={active} onLeave={meetingFlows.leave} />
+        ) : pending && (
+          <PreJoin
+            key={pending.code}
+            title={pending.title || 'Møte'}
+            name={me || 'Du'}
+            busy={joining}
+            error={error}
+            onCancel={meetings.getState().cancelPending}
+            // The screen shows the failure.
+            onJoin={media => void meetings.getState().join(pending.code, pending.company, media).catch(() => undefined)}
+          />
+        )}
+      </div>
+    </keyLevelContext.Provider>
+  )
+}
+
+/** What lies under the meeting gets none of its keys. */
+function KeysEnd() {
+  useKeys({}, { modal: true })
+  return null
+}
+
+function IncomingCalls() {
+  const { calls, chat, meetingFlows } = useStores()
+  const active = useAppActive()
+  const isHidden = useRef(!active)
+  const { error, incoming, ringSeconds } = useStore(calls)
+  const [busy, setBusy] = useState(false)
+  const accountKeys = useChat(state => state.accounts.map(accountId).join('\n'))
+  const call = incoming[0]
+
+  useEffect(() => calls.getState().watch(chat.getState().accounts, { isHidden: () => isHidden.current }), [
+    accountKeys, calls, chat,
+  ])
+  useEffect(() => {
+    isHidden.current = !active
+    if (active) void calls.getState().refreshIncoming()
+  }, [active, calls])
+  useEffect(() => {
+    if (!call?.code) return
+    // Whoever answers wants to talk at once.
+    void loadMeetRoom().catch(() => undefined)
+    return playTones(ringingTone)
+  }, [call?.code])
+
+  async function act(run: () => Promise<void>) {
+    if (busy) return
+    setBusy(true)
+    await run()
+    setBusy(false)
+  }
+  return (
+    <div className={styles.calls}>
+      {call && (
+        <IncomingCallCard
+          key={call.code}
+          call={call}
+          ringSeconds={ringSeconds}
+          busy={busy}
+          onAnswer={(kind: CallKind) => void act(() => meetingFlows.answer(call, kind))}
+          onDecline={() => void act(() => calls.getState().decline(call))}
+        />
+      )}
+      {error && (
+        <div className={styles.error}>
+          <span role="alert">Samtale: {error}</span>
+          <Pressable className={styles.close} aria-label="Lukk feilmelding" onPress={calls.getState().clearError}>
+            Lukk
+          </Pressable>
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** The tone that the caller hears while it rings at the other end. */
+function Ringback() {
+  const { calls } = useStores()
+  const outgoing = useStore(calls, state => state.outgoing)
+  const [now, setNow] = useState(Date.now)
+  const isRinging = isOutgoingRinging(outgoing, now)
+  useEffect(() => {
+    if (!isRinging) return
+    // A ring may end without anybody saying so.
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    const stop = playTones(ringbackTone)
+    return () => {
+      clearInterval(timer)
+      stop()
+    }
+  }, [isRinging])
+  return null
+}

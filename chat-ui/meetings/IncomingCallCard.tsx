@@ -1,0 +1,100 @@
+import { useEffect, useState } from 'react'
+import { ringSecondsLeft, type IncomingCall } from '../../chat-core/meetings/rings.ts'
+import type { CallKind } from '../../chat-core/meetings/flows.ts'
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { Icon, type IconName } from '../icons/index.ts'
+import { classes, Pressable, Text } from '../kit/index.ts'
+import { Avatar } from '../people/Avatar.tsx'
+import styles from './IncomingCallCard.module.css'
+
+export type IncomingCallCardProps = {
+  call: IncomingCall
+  ringSeconds: number
+  /** An answer is on its way. */
+  busy: boolean
+  onAnswer: (kind: CallKind) => void
+  onDecline: () => void
+}
+
+/** Who calls, how long it still rings, and what to do about it. */
+export function IncomingCallCard({ call, ringSeconds, busy, onAnswer, onDecline }: IncomingCallCardProps) {
+  const name = call.caller_name || displayNameFromEmail(call.caller_email)
+  const kind = call.with_video ? 'Videosamtale' : 'Samtale'
+  // Whoever has several accounts sees which of them is called.
+  const about = [call.title !== 'Samtale' && call.title, call.account.baseUrl.replace(/^https?:\/\//, '')]
+  return (
+    <section className={styles.card} role="alert" aria-label={`${kind} fra ${name}`}>
+      <div className={styles.caller}>
+        <span className={styles.pulse}>
+          <Avatar email={call.caller_email} name={name} size={44} />
+        </span>
+        <div className={styles.words}>
+          <Text as="p" size="label" tone="muted" className={styles.kind}>{kind}</Text>
+          <Text as="p" size="sectionTitle" weight="600" lines={1}>{name}</Text>
+          <Text as="p" size="secondary" tone="muted" lines={1}>{about.filter(Boolean).join(' · ')}</Text>
+        </div>
+        <Countdown call={call} ringSeconds={ringSeconds} />
+      </div>
+      <div className={styles.actions}>
+        <CallActionButton
+          icon={call.with_video ? 'video' : 'call'}
+          label="Svar"
+          tone="answer"
+          disabled={busy}
+          onPress={() => onAnswer(call.with_video ? 'video' : 'audio')}
+        />
+        {call.with_video && (
+          <CallActionButton icon="call" label="Med lyd" disabled={busy} onPress={() => onAnswer('audio')} />
+        )}
+        <CallActionButton icon="close" label="Avvis" tone="decline" disabled={busy} onPress={onDecline} />
+      </div>
+    </section>
+  )
+}
+
+const TICK_MS = 500
+
+function Countdown({ call, ringSeconds }: Pick<IncomingCallCardProps, 'call' | 'ringSeconds'>) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  const seconds = ringSecondsLeft(call, now)
+  const part = seconds === null ? 1 : Math.min(1, seconds / Math.max(1, ringSeconds))
+  const percent = Math.round(part * 100)
+  return (
+    <>
+      {/* An alert is read anew whenever it changes, and nobody wants to hear it count. */}
+      {seconds !== null && (
+        <span className={styles.seconds} role="timer" aria-live="off" aria-label={`${seconds} sekunder igjen`}>
+          {seconds}
+        </span>
+      )}
+      <span
+        className={styles.time}
+        role="progressbar"
+        aria-label="Tid igjen"
+        aria-live="off"
+        aria-valuenow={percent}
+      >
+        <span className={styles.left} style={{ width: `${percent}%` }} />
+      </span>
+    </>
+  )
+}
+
+function CallActionButton({ icon, label, tone, disabled, onPress }: {
+  icon: IconName
+  label: string
+  tone?: 'answer' | 'decline'
+  disabled: boolean
+  onPress: () => void
+}) {
+  return (
+    <Pressable className={classes(styles.action, tone && styles[tone])} disabled={disabled} onPress={onPress}>
+      <Icon name={icon} size={16} />
+      {label}
+    </Pressable>
+  )
+}
