@@ -22,6 +22,8 @@ type Launch = {
   profile?: string
   /** A link that the app is started with. */
   link?: string
+  /** Has a test picture and a tone in place of camera and microphone. */
+  testPicture?: boolean
 }
 
 type Fixtures = {
@@ -48,8 +50,8 @@ export const test = base.extend<Fixtures>({
   openApp: async ({ task }, provide) => {
     const apps: App[] = []
     const folders: string[] = []
-    await provide(async ({ profile = newFolder(folders), link } = {}) => {
-      const app = await openApp(profile, link)
+    await provide(async ({ profile = newFolder(folders), link, testPicture } = {}) => {
+      const app = await openApp(profile, [link ?? '', testPicture ? '--use-fake-device-for-media-stream' : ''])
       apps.push(app)
       return app
     })
@@ -107,9 +109,9 @@ function startApp(profile: string, args: string[]) {
   })
 }
 
-async function openApp(profile: string, link?: string): Promise<App> {
+async function openApp(profile: string, args: string[]): Promise<App> {
   const port = await freePort()
-  const program = await startApp(profile, [`--remote-debugging-port=${port}`, ...(link ? [link] : [])])
+  const program = await startApp(profile, [`--remote-debugging-port=${port}`, ...args.filter(Boolean)])
   const browser = await connect(port, program.output)
   const context = browser.contexts()[0]!
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))

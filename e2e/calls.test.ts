@@ -1,0 +1,39 @@
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
+import { people, signIn, test } from './support/app.ts'
+import { message, openConversation, press } from './support/page.ts'
+
+/** Waits until so many pictures move. */
+const seesPictures = (page: Page, count: number) =>
+  page.waitForFunction(
+    wanted => [...document.querySelectorAll('video')].filter(video => video.currentTime > 0).length === wanted,
+    count,
+  )
+const hears = (page: Page) =>
+  page.waitForFunction(() => [...document.querySelectorAll('audio')].some(audio => audio.currentTime > 0))
+
+test('a colleague is called, answers, and both see and hear each other', async ({ openApp }) => {
+  const [ingrid, jonas] = await Promise.all(people().slice(0, 2).map(async person => {
+    const { page } = await openApp({ testPicture: true })
+    await signIn(page, person)
+    return page
+  })) as [Page, Page]
+  await openConversation(ingrid, 'Jonas Berg')
+  await press(ingrid, 'Videosamtale')
+  await ingrid.getByText('Jonas Berg ringer…').waitFor()
+
+  await jonas.getByRole('alert', { name: 'Videosamtale fra Ingrid Aune' }).waitFor()
+  await press(jonas, 'Svar')
+  await Promise.all([ingrid, jonas].flatMap(page => [seesPictures(page, 2), hears(page)]))
+  await press(jonas, 'Forlat møtet')
+  await openConversation(jonas, 'Ingrid Aune')
+  await seesPictures(ingrid, 1)
+  await press(ingrid, 'Avslutt møtet')
+
+  await press(ingrid, /^Ring$/)
+  await press(jonas, 'Avvis')
+  await ingrid.getByText('Jonas Berg avslo').waitFor()
+  await message(jonas, '📞 Tapt anrop — Jonas Berg svarte ikke.').waitFor()
+  await press(ingrid, 'Avslutt møtet')
+  expect(await message(ingrid, '📞 Tapt anrop').count()).toBe(1)
+})
