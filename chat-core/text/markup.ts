@@ -188,6 +188,9 @@ export function messagePreviewText(body: string): string {
     .trim()
 }
 
+/** A message's text where it is only quoted: cards and code are named there, and nothing else changes. */
+export const quotedText = (body: string) => (body.includes('```') ? messagePreviewText(body) : body)
+
 /** A fence in one of these holds a card and no program. */
 export const isCardLanguage = (language: string | undefined) =>
   ['zelto-card', 'zeltocard', 'kort'].includes(language?.trim().toLowerCase() ?? '')

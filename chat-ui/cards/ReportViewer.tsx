@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Slide, SlideMedia } from '../../chat-core/cards/presentation.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { classes, moveFocus, Pressable, ScrollArea, useFocusInside, useWindowSize, walkTabs } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
 import { CardButton } from './controls.tsx'
 import { ReportChart } from './ReportChart.tsx'
 import { ReportMetrics } from './ReportPresentation.tsx'
@@ -13,6 +14,7 @@ const compactWidth = 700
 /** Pages through a report, by buttons, tabs and keys. */
 export function ReportViewer({ report, onClose }: OverlayProps<'report'>) {
   const { slides, subtitle, title } = report
+  const { shell } = useStores()
   const [index, setIndex] = useState(0)
   const isCompact = useWindowSize().width < compactWidth
   const panel = useRef<HTMLDivElement>(null)
@@ -20,8 +22,8 @@ export function ReportViewer({ report, onClose }: OverlayProps<'report'>) {
   const go = (next: number) => setIndex(Math.min(Math.max(next, 0), slides.length - 1))
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const next = { ArrowLeft: index - 1, ArrowRight: index + 1, Home: 0, End: slides.length - 1 }[event.key]
-    // Another dialog may lie over this one.
-    if (next === undefined || !panel.current?.contains(document.activeElement)) return
+    // Something else may lie over the report.
+    if (next === undefined || shell.getState().overlays.at(-1)?.kind !== 'report') return
     event.preventDefault()
     event.stopImmediatePropagation()
     go(next)

@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSecureConversation, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
+import { quotedText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useKeys } from '../kit/index.ts'
 import { nameOf, usePeople, type People } from '../people/names.ts'
@@ -105,6 +106,6 @@ function secureNotice(text: string, lacksKeys: boolean): string | undefined {
 function stripOf(editing: Message | null, answered: Message | null, people: People): ReplyTarget | undefined {
   if (editing) return { sender: '', title: 'Redigerer melding', body: editing.body }
   if (!answered) return undefined
-  const body = answered.deleted ? 'Meldingen er slettet' : answered.body || '📎 Vedlegg'
+  const body = answered.deleted ? 'Meldingen er slettet' : quotedText(answered.body) || '📎 Vedlegg'
   return { sender: nameOf(people, answered.sender_email), body }
 }

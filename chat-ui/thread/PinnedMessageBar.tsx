@@ -1,7 +1,7 @@
 import { findMessage } from '../../chat-core/chat/merging.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSecureConversation, SECURE_PREVIEW } from '../../chat-core/secure/conversations.ts'
-import { messagePreviewText } from '../../chat-core/text/markup.ts'
+import { messagePreviewText, quotedText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { IconButton, Pressable, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -28,7 +28,7 @@ export function PinnedMessageBar() {
         <Text as="div" lines={1} size="meta" weight="600" tone="accent">
           {['Festet melding', sender && displayNameFromEmail(sender)].filter(Boolean).join(' · ')}
         </Text>
-        <Text as="div" lines={1} size="secondary">{isSecure ? messagePreviewText(secureText) || SECURE_PREVIEW : preview || '📎 Vedlegg'}</Text>
+        <Text as="div" lines={1} size="secondary">{isSecure ? messagePreviewText(secureText) || SECURE_PREVIEW : quotedText(preview ?? '') || '📎 Vedlegg'}</Text>
       </Pressable>
       <IconButton icon="close" label="Løsne meldingen" size={32} onPress={() => void messageActions.pinMessage(null)} />
     </div>

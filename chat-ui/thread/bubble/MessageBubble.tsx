@@ -1,10 +1,11 @@
 import { memo, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { Message, PendingMessage } from '../../../chat-core/api/types.ts'
+import { presentationOfFencedBody } from '../../../chat-core/cards/fences.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
 import { UNREADABLE_MESSAGE } from '../../../chat-core/secure/conversations.ts'
 import { formatClock } from '../../../chat-core/text/dates.ts'
-import { linkInMessage, splitCodeFences } from '../../../chat-core/text/markup.ts'
+import { linkInMessage, quotedText, splitCodeFences } from '../../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
 import { translationOf } from '../../../chat-core/translation/translations.ts'
 import { Icon } from '../../icons/index.ts'
@@ -121,16 +122,14 @@ const mostBlocks = 40
 
 /** A text as its blocks of words and code. `draw` puts what it is given beside the end of the last line. */
 function wordsOf(text: string, baseUrl: string) {
-  const parts = splitCodeFences(text, mostBlocks).map(part =>
-    part.kind === 'text' ? { text: part.text } : { code: fenceFaceOf(part, baseUrl) },
-  )
+  const parts = splitCodeFences(text, mostBlocks)
   return {
-    isPlain: parts.length === 1 && parts[0]!.text !== undefined,
-    isWide: parts.length === 1 && parts[0]!.code?.wide === true,
+    isPlain: parts.length === 1 && parts[0]!.kind === 'text',
+    isWide: presentationOfFencedBody(parts, baseUrl) !== null,
     draw: (beside: ReactNode) =>
       parts.map((part, index) =>
-        part.code ? (
-          <div key={index} className={styles.code}>{part.code.view}</div>
+        part.kind === 'code' ? (
+          <div key={index} className={styles.code}>{fenceFaceOf(part, baseUrl)}</div>
         ) : (
           <div key={index} className={styles.text}>
             <MarkupText text={part.text} />
@@ -181,7 +180,7 @@ function Quote({ message }: { message: Message }) {
     <Pressable className={styles.quote} aria-label="Gå til meldingen det svares på" onPress={jump}>
       <Text as="div" lines={1} size="meta" weight="600">{nameOf(people, message.sender_email)}</Text>
       <Text as="div" lines={1} size="meta" tone="muted">
-        {message.deleted ? 'Meldingen er slettet' : message.body || '📎 Vedlegg'}
+        {message.deleted ? 'Meldingen er slettet' : quotedText(message.body) || '📎 Vedlegg'}
       </Text>
     </Pressable>
   )

@@ -49,7 +49,7 @@ export type FaceView = {
 export type Face = (source: FaceSource) => FaceView | null
 
 type Code = Extract<MessagePart, { kind: 'code' }>
-export type FenceFace = (code: Code, baseUrl: string) => { view: ReactNode; wide?: boolean } | null
+export type FenceFace = (code: Code, baseUrl: string) => ReactNode
 
 const card: Face = ({ message, baseUrl }) => {
   const sent = message.card ? sanitizeCard(message.card, baseUrl) : null
@@ -101,13 +101,13 @@ const previews: readonly Face[] = [taskOrOrder, linkPreview]
 const fenceFaces: readonly FenceFace[] = [
   ({ code, language }) => {
     const post = isCardLanguage(language) ? parseSocialPost(code) : null
-    return post && { view: <SocialPostCard post={post} /> }
+    return post && <SocialPostCard post={post} />
   },
   ({ code, language }, baseUrl) => {
     const draft = isCardLanguage(language) ? parseAuthoredCard(code, baseUrl) : null
-    return draft && { view: <CardDraft code={code} card={draft} />, wide: draft.presentation !== undefined }
+    return draft && <CardDraft code={code} card={draft} />
   },
-  ({ code, language }) => ({ view: <CodeBlock code={code} language={language} /> }),
+  ({ code, language }) => <CodeBlock code={code} language={language} />,
 ]
 
 /** Plain words are a face too. */
@@ -119,7 +119,7 @@ export function faceOf(source: FaceSource): FaceView {
   return preview ? { text: face.text, view: <>{face.view}{preview.view}</> } : face
 }
 
-export const fenceFaceOf = (code: Code, baseUrl: string) => firstOf(fenceFaces, face => face(code, baseUrl))!
+export const fenceFaceOf = (code: Code, baseUrl: string) => firstOf(fenceFaces, face => face(code, baseUrl))
 
 function firstOf<Candidate, View>(
   candidates: readonly Candidate[],
