@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react'
-import { ZeltoHttpError } from '../../chat-core/api/client.ts'
+import { ZeltoHttpError, type ApiClient } from '../../chat-core/api/client.ts'
 import { fetchServerScreen } from '../../chat-core/api/chatApp.ts'
 import { makeRef } from '../../chat-core/api/refs.ts'
 import { readServerScreen } from '../../chat-core/serverScreens/nodes.ts'
@@ -17,16 +17,15 @@ export function ServerScreen({ slug }: { slug: string }) {
   const filter = useShell(state => state.companyFilter)
   const selected = useChat(state => state.company)
   const adoption = useChat(state => state.adoption)
-  const company = shownCompany(filter, selected)
+  const asked = shownCompany(filter, selected)
   const [tries, setTries] = useState(0)
   const load = useCallback(
-    async () => readServerScreen(await fetchServerScreen(chat.getState().client, company, slug)),
+    () => fetchPage(chat.getState().client, [...new Set([asked, selected])], slug),
     // oxlint-disable-next-line react/exhaustive-deps -- Another account has other pages, and so may a second try.
-    [chat, adoption, company, slug, tries],
+    [chat, adoption, asked, selected, slug, tries],
   )
   const answer = useLoaded(load)
   useReload(() => setTries(tries + 1))
-  const openConversation = (id: string) => void chat.getState().openConversation(makeRef(company, id))
 
   if (!answer) return <div className={styles.middle}><Spinner size={28} label="Henter siden" /></div>
   if ('error' in answer) {
@@ -37,7 +36,7 @@ export function ServerScreen({ slug }: { slug: string }) {
       </div>
     )
   }
-  const { title, body, portalHref } = answer.value
+  const { company, title, body, portalHref } = answer.value
   return (
     <ScrollArea className={styles.scroller}>
       <div className={styles.page}>
@@ -49,11 +48,23 @@ export function ServerScreen({ slug }: { slug: string }) {
           runsSources
           company={company}
           portalHref={portalHref}
-          onOpenConversation={openConversation}
+          onOpenConversation={id => void chat.getState().openConversation(makeRef(company, id))}
         />
       </div>
     </ScrollArea>
   )
+}
+
+/** The menu is the selected company's, so that one has the page when the company that the lists show has none. */
+async function fetchPage(client: ApiClient, companies: readonly string[], slug: string) {
+  const [company = '', ...others] = companies
+  try {
+    return { company, ...readServerScreen(await fetchServerScreen(client, company, slug)) }
+  } catch (error) {
+    const isMissing = error instanceof ZeltoHttpError && error.status === 404
+    if (isMissing && others.length > 0) return fetchPage(client, others, slug)
+    throw error
+  }
 }
 
 /** What a broken connection says is for no person's eyes. */

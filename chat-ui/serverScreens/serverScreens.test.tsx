@@ -41,7 +41,7 @@ async function open() {
       await act(async () => {})
       expect(place.textContent).toContain(text)
     }, { timeout: 3000 })
-  return { chat, draw, eventually, wire }
+  return { chat, draw, eventually, shell: stores.shell, wire }
 }
 
 const figure = (label: string) => ({ type: 'stat-card', props: { label, path: 'driving' } })
@@ -99,7 +99,7 @@ test('a page stands, whatever its nodes hold', async () => {
 })
 
 test('a page that comes late doesn\'t take the place of the next one', async () => {
-  const { chat, draw, eventually } = await open()
+  const { chat, draw, eventually, shell } = await open()
   office.workspace.faults.add({ path: 'screens/flaten', delay: 150 })
   await draw(<ServerScreen slug="flaten" />)
   await act(() => chat.getState().selectCompany('solbakken'))
@@ -111,4 +111,9 @@ test('a page that comes late doesn\'t take the place of the next one', async () 
   // The same name elsewhere is another page, or none.
   await act(() => chat.getState().selectCompany('fjordfrakt'))
   await eventually('Selskapet har ikke denne siden.')
+  // The lists show one company, and the menu leads to a page of the selected one.
+  await act(() => shell.getState().setCompanyFilter('solbakken'))
+  await eventually('Fast kunde siden 2019')
+  await draw(<ServerScreen slug="flaten" />)
+  await eventually('Flåten i dag')
 })
