@@ -6,7 +6,7 @@ import { chartPoints, formatValue, labelOf, numberOf } from '../../chat-core/ser
 import { CardChart } from '../cards/CardChart.tsx'
 import { CardTable } from '../cards/pieces.tsx'
 import { Icon } from '../icons/index.ts'
-import { Pressable, Text } from '../kit/index.ts'
+import { classes, Pressable, Text } from '../kit/index.ts'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useOpenLink } from '../openLink.ts'
 import { useChat } from '../stores.tsx'
@@ -203,7 +203,7 @@ export function OpenInWebNode({ node: { props }, ctx, label, address }: NodeProp
     : original ? `«${original}» vises i nettleseren` : 'Denne delen vises i nettleseren'
   return (
     <Pressable
-      className={`${styles.way} ${styles.outside}`}
+      className={classes(styles.way, styles.outside)}
       role="link"
       disabled={!target}
       onPress={() => target && void openLink(target.href)}
