@@ -55,6 +55,21 @@ export function createControl(workspace: Workspace): Hono {
       }),
     )
   })
+  control.post('/guests', async c => {
+    const { code, name } = await c.req.json<{ code: string; name: string }>()
+    const answer = await workspace.fetch(
+      new Request(`${ENVIRONMENTS.stage}/mote/${code}/guests`, { method: 'POST', body: JSON.stringify({ name }) }),
+    )
+    if (!answer.ok) return answer
+    // A guest waits for as long as they listen.
+    answer.body?.pipeTo(new WritableStream()).catch(console.error)
+    return c.json({ ok: true })
+  })
+  control.post('/media/cut', async c => {
+    const { email, seconds } = await c.req.json<{ email: string; seconds: number }>()
+    core.media.cut(`u:${email}`, seconds)
+    return c.json({ ok: true })
+  })
   control.get('/sms', c => c.json({ sms }))
   return control
 }

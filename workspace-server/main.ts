@@ -9,6 +9,7 @@ import { getRequestListener } from '@hono/node-server'
 import { openCertificate } from './certificate.ts'
 import { createControl } from './control.ts'
 import { ConnectionCut } from './core/faults.ts'
+import { serveGuestPage } from './guestPage/serve.ts'
 import { serveMedia } from './media/mediaServer.ts'
 import { createWorkspace, type TextMessage } from './workspace.ts'
 
@@ -31,7 +32,7 @@ async function start(data: string, wantedPort: number | null) {
 
   const answer = getRequestListener(async (request, { incoming }) => {
     try {
-      return await workspace.fetch(request)
+      return serveGuestPage(request) ?? (await workspace.fetch(request))
     } catch (error) {
       if (!(error instanceof ConnectionCut)) throw error
       incoming.socket.destroy()

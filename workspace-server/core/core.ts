@@ -13,6 +13,7 @@ import { createMessages, MESSAGE_TABLES, type NewMessage } from './messages.ts'
 import { createPeople, PEOPLE_TABLES } from './people.ts'
 import { createSessions, SESSION_TABLES } from './sessions.ts'
 import { defineTables } from './tables.ts'
+import { exampleTranscriber } from './transcriber.ts'
 import { createTyping } from './typing.ts'
 import { createWebPages } from './webPages.ts'
 
@@ -44,8 +45,9 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
   const files = createFiles(db, clock)
   const bodies = createBodies(data)
   const commands = createCommands(db)
-  const media = createMedia(db)
+  const media = createMedia(db, clock)
   const assistant = localAssistant
+  const transcriber = exampleTranscriber
   return {
     db,
     clock,
@@ -61,6 +63,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
     bodies,
     commands,
     media,
+    transcriber,
     webPages,
   }
 }

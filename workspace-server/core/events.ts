@@ -28,6 +28,7 @@ export type Signal =
   | { kind: 'person'; email: string; conversationId?: string }
   /** Somebody is rung, or a call has stopped ringing. */
   | { kind: 'rings' }
+  | { kind: 'meeting-ended'; code: string }
   | { kind: 'signed-out'; email: string }
   /** The workspace stops: every stream ends. */
   | { kind: 'closing' }

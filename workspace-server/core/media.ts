@@ -1,4 +1,5 @@
 import { MEDIA_ORIGINS } from '../../common/settings.ts'
+import type { Clock } from './clock.ts'
 import type { Database } from './database.ts'
 import { hashOf, newSecret } from './secrets.ts'
 
@@ -14,11 +15,13 @@ export type Seat = { room: string; identity: string; name: string }
 
 export type MediaEvent =
   | ({ kind: 'came' } & Seat)
-  /** `why`: by themselves or by a lost connection, sent out by the host, or because the room closed. */
-  | ({ kind: 'left'; why: 'gone' | 'removed' | 'closed' } & Seat)
+  | ({ kind: 'left'; why: Leaving } & Seat)
   /** Somebody is speaking; told again and again while they do. */
   | { kind: 'spoke'; room: string; identity: string }
   | { kind: 'caption'; room: string; speaker: string; caption: Caption }
+
+/** By themselves or with their connection, sent out, with everybody when the room closes, or cut off by a test. */
+type Leaving = 'gone' | 'removed' | 'closed' | 'cut'
 
 /** What somebody says, in writing. It grows under one id until it is final. */
 export type Caption = { id: string; text: string; final: boolean }
@@ -29,14 +32,17 @@ export type Media = ReturnType<typeof createMedia>
  * The rooms in which people see and hear each other: who may come in, who is there, who must go. The server in `media/`
  * lets people in and carries sound and picture; without it, as in tests, a seat is all there is.
  */
-export function createMedia(db: Database) {
+export function createMedia(db: Database, clock: Clock) {
   const rooms = new Map<string, Map<string, Seat>>()
   const listeners = new Set<(event: MediaEvent) => void>()
   const tell = (event: MediaEvent) => {
     for (const listener of listeners) listener(event)
   }
 
-  const leave = (room: string, identity: string, why: 'gone' | 'removed' | 'closed' = 'gone') => {
+  /** Until when somebody has no connection. */
+  const cuts = new Map<string, number>()
+
+  const leave = (room: string, identity: string, why: Leaving = 'gone') => {
     const people = rooms.get(room)
     const seat = people?.get(identity)
     if (!people || !seat) return
@@ -77,6 +83,12 @@ export function createMedia(db: Database) {
       db.run('DELETE FROM media_seats WHERE room = ?', room)
       for (const identity of rooms.get(room)?.keys() ?? []) leave(room, identity, 'closed')
     },
+    /** Somebody's network is gone for a while. */
+    cut(identity: string, seconds: number) {
+      cuts.set(identity, clock.now() + seconds * 1000)
+      for (const room of rooms.keys()) leave(room, identity, 'cut')
+    },
+    isCut: (identity: string) => clock.now() < (cuts.get(identity) ?? 0),
     spoke: (room: string, identity: string) => tell({ kind: 'spoke', room, identity }),
     /** Shows everybody in the room what one of them says. */
     caption: (room: string, speaker: string, caption: Caption) => tell({ kind: 'caption', room, speaker, caption }),

@@ -15,6 +15,7 @@ export function serveMedia(server: Server, media: Media) {
     const { pathname, searchParams } = new URL(request.url ?? '', media.url)
     const seat = pathname === '/rtc' ? media.seatOf(searchParams.get('access_token') ?? '') : undefined
     if (!seat) return socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n')
+    if (media.isCut(seat.identity)) return socket.destroy()
     rooms ??= import('./rooms.ts').then(({ createMediaRooms }) => createMediaRooms(media))
     rooms.then(
       ({ connect }) => connect(seat, request, socket, head),

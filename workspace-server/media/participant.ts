@@ -43,6 +43,8 @@ export type Participant = {
   leave(): void
   /** Shows them out, and says why. */
   dismiss(reason: DisconnectReason): void
+  /** Leaves them without a word, as a network does that breaks. */
+  cut(): void
 }
 
 /** One person in a room, with all that their client asks for. */
@@ -180,6 +182,7 @@ export function createParticipant(seat: Seat, socket: WebSocket, room: Room): Pa
       send({ case: 'leave', value: new LeaveRequest({ reason, action: LeaveRequest_Action.DISCONNECT }) })
       leave()
     },
+    cut: () => socket.terminate(),
   }
   return participant
 }

@@ -41,7 +41,8 @@ export function createMediaRooms(media: Media) {
         return
       case 'left':
         room?.leaveSilently(event.identity)
-        if (event.why !== 'gone') room?.find(event.identity)?.dismiss(REASONS[event.why])
+        if (event.why === 'cut') room?.find(event.identity)?.cut()
+        else if (event.why !== 'gone') room?.find(event.identity)?.dismiss(REASONS[event.why])
         return
       case 'caption':
         room?.caption(event.speaker, event.caption)

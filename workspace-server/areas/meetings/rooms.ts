@@ -2,14 +2,15 @@ import { randomInt, randomUUID } from 'node:crypto'
 import { Refusal } from '../../core/answers.ts'
 import type { App, Call, Core } from '../../core/core.ts'
 import { optionalText, readBody } from '../../core/request.ts'
+import type { Lobby } from './lobby.ts'
 import type { RoomRow } from './tables.ts'
 
-const ROOMS = '/api/mote/rooms'
+export const ROOMS = '/api/mote/rooms'
 const GUEST_POLICIES: readonly unknown[] = ['lobby', 'open', 'closed'] satisfies RoomRow['guest_policy'][]
 
 /** Meetings: a list for each company, and what happens in the one that somebody is in. */
-export function roomRoutes(app: App, core: Core) {
-  const { clock, db, media, people } = core
+export function roomRoutes(app: App, core: Core, lobby: Lobby) {
+  const { clock, db, people } = core
 
   /** A call is nobody's business but theirs who took part in it. */
   app.get(ROOMS, c => {
@@ -41,12 +42,13 @@ export function roomRoutes(app: App, core: Core) {
 
   app.get(`${ROOMS}/:code`, c => {
     const room = roomOf(c, core)
-    const participants = media.people(room.join_code).map(({ identity, name }) => ({
-      identity,
-      name,
-      role: identity === identityOf(room.created_by) ? 'host' : 'participant',
-    }))
-    return c.json({ room: roomRecord(room), participants, lobby: [], role: roleOf(c, room) })
+    const role = roleOf(c, room)
+    return c.json({
+      room: roomRecord(room),
+      participants: participantsOf(core, room),
+      lobby: role === 'host' ? lobby.waiting(room.join_code) : [],
+      role,
+    })
   })
 
   /** The code alone finds the room: whoever follows a link needn't know whose meeting it is. */
@@ -89,6 +91,20 @@ export function requireHost(c: Call, room: RoomRow) {
 }
 
 const roleOf = (c: Call, room: RoomRow) => (room.created_by === c.var.me ? 'host' : 'participant')
+
+function participantsOf({ media }: Core, { created_by, join_code }: RoomRow) {
+  return media
+    .people(join_code)
+    .filter(({ identity }) => identity !== TRANSCRIBER.identity)
+    .map(({ identity, name }) => ({
+      identity,
+      name,
+      role: identity === identityOf(created_by) ? 'host' : identity.startsWith('g:') ? 'guest' : 'participant',
+    }))
+}
+
+/** By this identity clients know that what is said is written down. */
+export const TRANSCRIBER = { identity: 'a:nuvra-transcriber', name: 'Nuvra' }
 
 /** What everybody else in the media room knows a colleague by. */
 export const identityOf = (email: string) => `u:${email}`
@@ -143,15 +159,16 @@ export function endRoom({ clock, db, events, media }: Core, room: RoomRow) {
     )
     db.run(`UPDATE meeting_rings SET state = 'cancelled' WHERE code = ? AND state = 'ringing'`, room.join_code)
     events.signal({ kind: 'rings' })
+    events.signal({ kind: 'meeting-ended', code: room.join_code })
   })
   media.close(room.join_code)
 }
 
-const findRoom = ({ db }: Core, code: string) =>
+export const findRoom = ({ db }: Core, code: string) =>
   db.get<RoomRow>('SELECT * FROM meeting_rooms WHERE join_code = ?', code.toLowerCase())
 
 /** A planned meeting begins with whoever comes first. */
-function openRoom({ clock, db }: Core, room: RoomRow): RoomRow {
+export function openRoom({ clock, db }: Core, room: RoomRow): RoomRow {
   if (room.status === 'open') return room
   const opened = clock.iso()
   db.run(`UPDATE meeting_rooms SET status = 'open', opened_at = ? WHERE join_code = ?`, opened, room.join_code)

@@ -10,6 +10,12 @@ CREATE TABLE IF NOT EXISTS meeting_rings (
   rings_until TEXT NOT NULL, created_at TEXT NOT NULL, caller_left_at TEXT, PRIMARY KEY (code, callee)
 ) WITHOUT ROWID;
 CREATE INDEX IF NOT EXISTS meeting_rings_now ON meeting_rings (callee) WHERE state = 'ringing';
+CREATE TABLE IF NOT EXISTS meeting_invites (
+  invite_id TEXT PRIMARY KEY, code TEXT NOT NULL, secret_hash TEXT NOT NULL, display_name TEXT, email TEXT,
+  used_count INTEGER NOT NULL, max_uses INTEGER NOT NULL, expires_at TEXT NOT NULL, revoked_at TEXT,
+  created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS meeting_invites_of_room ON meeting_invites (code, created_at);
 `
 
 export type RoomRow = {
@@ -42,4 +48,19 @@ export type RingRow = {
   created_at: string
   /** Since when the caller is gone from the room. */
   caller_left_at: string | null
+}
+
+export type InviteRow = {
+  invite_id: string
+  code: string
+  /** The link holds the secret itself. */
+  secret_hash: string
+  display_name: string | null
+  email: string | null
+  used_count: number
+  /** 0: as often as wanted. */
+  max_uses: number
+  expires_at: string
+  revoked_at: string | null
+  created_at: string
 }

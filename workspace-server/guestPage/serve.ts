@@ -1,0 +1,28 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import { MEDIA_ORIGINS } from '../../common/settings.ts'
+
+/** Beside the built workspace. */
+const FOLDER = join(import.meta.dirname, 'guestPage')
+const TYPES: Readonly<Record<string, string>> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
+const POLICY = [
+  "default-src 'self'",
+  ['connect-src', "'self'", ...MEDIA_ORIGINS, ...MEDIA_ORIGINS.map(origin => origin.replace('wss:', 'https:'))].join(' '),
+  "media-src 'self' blob:",
+  "frame-ancestors 'none'",
+].join('; ')
+
+/** The page behind a meeting's link, and what belongs to it; null for every other address. */
+export function serveGuestPage({ method, url }: Request): Response | null {
+  const { pathname } = new URL(url)
+  const name = /^\/mote\/[a-z\d]+$/i.test(pathname) ? 'index.html' : /^\/mote-side\/([\w-]+\.\w+)$/.exec(pathname)?.[1]
+  const file = join(FOLDER, name ?? '')
+  if (method !== 'GET' || !name || !existsSync(file)) return null
+  return new Response(readFileSync(file), {
+    headers: {
+      'Content-Type': `${TYPES[extname(file)]}; charset=utf-8`,
+      'Content-Security-Policy': POLICY,
+      'Cache-Control': 'no-cache',
+    },
+  })
+}
