@@ -28,6 +28,7 @@ import { createUploadQueue } from './drive/uploadQueue.ts'
 import { createDriveUserNames } from './drive/userNames.ts'
 import { createDriveViewsStore } from './drive/views.ts'
 import { createDriveWorkspaceStore } from './drive/workspace.ts'
+import { createMailStore } from './mail/mailStore.ts'
 import { createCallsStore } from './meetings/callsStore.ts'
 import { createMeetingFlows } from './meetings/flows.ts'
 import { createMeetingsStore } from './meetings/meetingsStore.ts'
@@ -90,6 +91,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     driveViews,
     driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection }),
     linkCards: createLinkCards(chat),
+    mail: createMailStore(chat, { cache, notices }),
     mediaPrefs,
     meetingFlows: createMeetingFlows(chat, { calls, meetings }),
     meetings,

@@ -2,6 +2,7 @@ import { accountId } from '../../common/account.ts'
 import type { Company, Conversation, ConversationRef, Message, PendingMessage, Session } from '../api/types.ts'
 import { redactSecureConversation, stripSecureMessage } from '../secure/conversations.ts'
 import { noSecureEngine, type SecureEngine } from '../secure/engine.ts'
+import { createMailPages, type MailPages } from './mailPages.ts'
 import { NamespacedStore, type KeyValueStorage } from './namespacedStore.ts'
 
 /** A text of a person that may have to wait here. */
@@ -32,7 +33,7 @@ export type ChatSnapshot = {
  *
  * The text of a secure conversation is never written in the clear.
  */
-export type ChatCache = {
+export type ChatCache = Pick<MailPages, 'loadMailPage' | 'saveMailPage'> & {
   /** The account's own part of the database, for other features that keep something there. */
   chatCacheFor(session: Session | null): NamespacedStore | null
 
@@ -60,6 +61,8 @@ export type ChatCache = {
   clearChatCache(session: Session | null): Promise<void>
   /** Leaves nothing of the account. */
   dropChatCache(session: Session | null): Promise<void>
+  /** Calls back when nothing may be left of an account, for what features keep in memory. */
+  onDropped(forget: (session: Session) => void): void
 }
 
 const SNAPSHOT_ROWS = 200
@@ -71,6 +74,8 @@ export function createChatCache(
   { secure = noSecureEngine, now = Date.now }: { secure?: SecureEngine; now?: () => number } = {},
 ): ChatCache {
   const stores = new Map<string, NamespacedStore>()
+  const { loadMailPage, saveMailPage, dropMailPages } = createMailPages(storage)
+  const listeners: ((session: Session) => void)[] = []
 
   function chatCacheFor(session: Session | null): NamespacedStore | null {
     if (!storage || !session) return null
@@ -111,6 +116,8 @@ export function createChatCache(
   return {
     chatCacheFor,
     openSealed,
+    loadMailPage,
+    saveMailPage,
 
     async loadSnapshot(session) {
       const snapshot = (await chatCacheFor(session)?.get('snapshot')) as ChatSnapshot | null | undefined
@@ -160,9 +167,13 @@ export function createChatCache(
       for (const key of (await store?.keys()) ?? []) {
         if (key !== 'outbox' && key !== 'drafts') await store?.remove(key)
       }
+      if (session) await dropMailPages(session)
     },
+    onDropped: forget => void listeners.push(forget),
     async dropChatCache(session) {
       if (!session) return
+      for (const forget of listeners) forget(session)
+      await dropMailPages(session)
       await chatCacheFor(session)?.clear()
       stores.delete(chatNamespace(session))
     },

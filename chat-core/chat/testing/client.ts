@@ -64,6 +64,9 @@ export function memoryDatabase(): KeyValueStorage {
     get: async key => entries.get(key) ?? null,
     set: async (key, value) => void entries.set(key, value),
     remove: async key => void entries.delete(key),
+    async removeAll(prefix) {
+      for (const key of entries.keys()) if (key.startsWith(prefix)) entries.delete(key)
+    },
   }
 }
 

@@ -1,0 +1,177 @@
+/** The person's own mailboxes, as the server mirrors them. Mail is personal, so no call names a company. */
+import { isRecord } from '../values.ts'
+import { emptyAnswer, listIn } from './answers.ts'
+import type { ApiClient } from './client.ts'
+
+export type MailStatus = { connected: boolean; unread_count?: number; accounts?: MailAccount[] }
+
+/** One connected mailbox. */
+export type MailAccount = {
+  connection_id: string
+  connected_email: string
+  display_name?: string
+  color?: string
+  unread_count?: number
+  is_primary?: boolean
+}
+
+export type MailDirection = 'inbound' | 'outbound'
+
+export type MailThread = {
+  thread_id: string
+  connection_id?: string | null
+  gmail_thread_id?: string | null
+  subject?: string | null
+  snippet?: string | null
+  from_email?: string | null
+  from_name?: string | null
+  direction?: MailDirection
+  to_addresses?: string[] | null
+  message_count?: number
+  last_received_at?: string | null
+  /** List actions name it for the whole thread. */
+  latest_email_id: string
+  unread_count?: number
+  read_at?: string | null
+  starred?: boolean
+  has_attachment?: boolean
+}
+
+export type MailMessage = {
+  email_id: string
+  direction?: MailDirection
+  from_name?: string | null
+  from_email?: string | null
+  to_addresses?: string[] | null
+  cc_addresses?: string[] | null
+  bcc_addresses?: string[] | null
+  subject?: string | null
+  received_at?: string | null
+  read_at?: string | null
+  body_text?: string | null
+  body_html?: string | null
+  attachments?: MailAttachment[] | null
+  connection_id?: string | null
+  gmail_thread_id?: string | null
+  account_email?: string | null
+}
+
+export type MailAttachment = { attachment_id: string; filename: string; content_type?: string; size_bytes?: number }
+
+export type MailFolder = 'inbox' | 'unread' | 'starred' | 'sent' | 'archived' | 'trash'
+
+export type MailAction = 'archive' | 'unarchive' | 'trash' | 'restore' | 'star' | 'unstar' | 'read' | 'unread'
+
+export type AiWriteAction = 'draft' | 'improve' | 'shorten' | 'friendlier' | 'formal'
+
+const BASE = '/api/inbox'
+
+export const mailPageSize = 30
+
+export async function getMailStatus(client: ApiClient, signal?: AbortSignal): Promise<MailStatus> {
+  const answer = await client.get<MailStatus>(`${BASE}/status`, { signal })
+  if (!isRecord(answer) || typeof answer.connected !== 'boolean') throw emptyAnswer('mail status')
+  return answer
+}
+
+export type MailListOptions = {
+  folder?: MailFolder
+  /** A mailbox; all of them when it is left out. */
+  account?: string
+  search?: string
+  limit?: number
+  offset?: number
+  signal?: AbortSignal
+}
+
+const FOLDER_QUERIES: Readonly<Record<MailFolder, Readonly<Record<string, string | boolean>>>> = {
+  inbox: { direction: 'inbound' },
+  unread: { direction: 'inbound', unread_only: true },
+  starred: { folder: 'starred' },
+  sent: { direction: 'outbound' },
+  archived: { folder: 'archived' },
+  trash: { folder: 'trash' },
+}
+
+export async function listMailThreads(
+  client: ApiClient,
+  { folder = 'inbox', account, search, limit = mailPageSize, offset = 0, signal }: MailListOptions,
+): Promise<MailThread[]> {
+  const query = { ...FOLDER_QUERIES[folder], account, q: search, limit, offset }
+  return listIn(await client.get(`${BASE}/threads`, { query, signal }), 'threads', isMailThread)
+}
+
+export const isMailThread = (value: unknown): value is MailThread =>
+  isRecord(value) && typeof value.thread_id === 'string' && typeof value.latest_email_id === 'string'
+
+/** The oldest first. */
+export async function getMailThreadMessages(
+  client: ApiClient,
+  threadId: string,
+  account?: string | null,
+): Promise<MailMessage[]> {
+  const answer = await client.get(`${BASE}/threads/${encodeURIComponent(threadId)}/messages`, { query: { account } })
+  return listIn(answer, 'messages', isMailMessage)
+}
+
+const isMailMessage = (value: unknown): value is MailMessage => isRecord(value) && typeof value.email_id === 'string'
+
+/** Signed, and soon no longer valid. */
+export async function getMailAttachmentUrl(client: ApiClient, emailId: string, attachmentId: string): Promise<string> {
+  const path = `${BASE}/messages/${encodeURIComponent(emailId)}/attachments/${encodeURIComponent(attachmentId)}`
+  const answer = await client.get<{ url?: string }>(path)
+  if (!answer?.url) throw emptyAnswer('attachment address')
+  return answer.url
+}
+
+/** Says on the server what an action means there. */
+export async function sendMailAction(client: ApiClient, action: MailAction, emailIds: string[]): Promise<void> {
+  if (action === 'read' || action === 'unread') {
+    await client.post(`${BASE}/messages/mark-read`, { email_ids: emailIds, read: action === 'read' })
+  } else {
+    await client.post(`${BASE}/messages/actions`, { action, email_ids: emailIds })
+  }
+}
+
+export type OutgoingMail = {
+  to: string[]
+  cc?: string[]
+  bcc?: string[]
+  subject: string
+  text: string
+  replyToEmailId?: string | null
+  gmailThreadId?: string | null
+  connectionId?: string | null
+}
+
+export async function sendMail(client: ApiClient, mail: OutgoingMail): Promise<void> {
+  const { to, cc = [], bcc = [], subject, text, replyToEmailId, gmailThreadId, connectionId } = mail
+  await client.post(`${BASE}/messages/send`, {
+    to,
+    ...(cc.length > 0 && { cc }),
+    ...(bcc.length > 0 && { bcc }),
+    subject: subject.trim() || '(uten emne)',
+    body_text: text,
+    ...(replyToEmailId && { reply_to_email_id: replyToEmailId }),
+    ...(gmailThreadId && { gmail_thread_id: gmailThreadId }),
+    ...(connectionId && { connection_id: connectionId }),
+  })
+}
+
+export type AiWriteRequest = { action: AiWriteAction; emailId: string; body: string; connectionId?: string | null }
+
+/** Answers the new text of a reply, '' when the server had none. */
+export async function aiWriteMail(
+  client: ApiClient,
+  { action, emailId, body, connectionId }: AiWriteRequest,
+  signal?: AbortSignal,
+): Promise<string> {
+  const request = {
+    action,
+    email_id: emailId,
+    ...(body.trim() && { body_text: body }),
+    ...(connectionId && { connection_id: connectionId }),
+  }
+  const answer = await client.post<{ body_text?: unknown } | null>(`${BASE}/ai/write`, request, { signal })
+  return typeof answer?.body_text === 'string' ? answer.body_text.trim() : ''
+}

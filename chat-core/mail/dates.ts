@@ -1,0 +1,41 @@
+/** Times of mails. One that is missing or unreadable gives ''. */
+type Time = string | null | undefined
+
+export function parseMailDate(time: Time): Date | null {
+  const date = time ? new Date(time) : null
+  return date && !Number.isNaN(date.getTime()) ? date : null
+}
+
+/** The clock today, else the day. */
+export function mailListDate(time: Time, now: Date = new Date()): string {
+  const date = parseMailDate(time)
+  if (!date) return ''
+  const days = Math.round((midnight(now) - midnight(date)) / 86_400_000)
+  if (days <= 0) return clock.format(date)
+  return (date.getFullYear() === now.getFullYear() ? dayOfYear : dayOfOtherYear).format(date)
+}
+
+export const mailFullDate = (time: Time): string => formatWith(full, time)
+export const mailLongDate = (time: Time): string => formatWith(long, time)
+
+/** "tor. 3. des. 2026 kl. 10:12", in the line above a quoted mail. */
+export function mailQuoteDate(time: Time): string {
+  const date = parseMailDate(time)
+  return date ? `${weekday.format(date)} kl. ${clock.format(date)}` : ''
+}
+
+const formatWith = (format: Intl.DateTimeFormat, time: Time) => {
+  const date = parseMailDate(time)
+  return date ? format.format(date) : ''
+}
+
+const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
+
+const format = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat('nb-NO', options)
+const time = { hour: '2-digit', minute: '2-digit' } as const
+const clock = format(time)
+const dayOfYear = format({ day: 'numeric', month: 'short' })
+const dayOfOtherYear = format({ day: '2-digit', month: '2-digit', year: 'numeric' })
+const weekday = format({ weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' })
+const full = format({ day: 'numeric', month: 'short', year: 'numeric', ...time })
+const long = format({ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric', ...time })

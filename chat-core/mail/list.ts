@@ -1,0 +1,151 @@
+import {
+  getMailStatus, isMailThread, listMailThreads, mailPageSize, type MailListOptions, type MailStatus, type MailThread,
+} from '../api/mail.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import { isRecord, keepSame } from '../values.ts'
+import type { ListActions, MailData } from './state.ts'
+import { callerOf, type MailWorld } from './world.ts'
+
+const STALE_MS = 60_000
+
+/** The folder that is shown, page by page, and how much is unread. */
+export function createList(world: MailWorld): ListActions & { stop(): void } {
+  const { cache, chat, clock, get, set } = world
+  /** Of the newest refresh. Older ones change nothing any more. */
+  let controller = new AbortController()
+  const stop = () => controller.abort()
+
+  async function refresh(): Promise<void> {
+    stop()
+    const { signal } = (controller = new AbortController())
+    const { client, isCurrent } = callerOf(world)
+    const isWanted = () => !signal.aborted && isCurrent()
+    set({ loading: true, error: null })
+    if (get().threads.length === 0 && !searchOf(get())) {
+      const page = readPage(await cache.loadMailPage(chat().session, placeOf(get())))
+      if (!isWanted()) return
+      // The counts may be fresher than the page.
+      if (page) set({ ...page, ...(get().status && { status: get().status, accounts: get().accounts }), fromCache: true })
+    }
+    try {
+      const ask = () => Promise.all([
+        getMailStatus(client, signal),
+        listMailThreads(client, { ...optionsOf(get()), signal }),
+      ])
+      const answer = await world.changes().read(ask, isWanted)
+      if (answer && isWanted()) show(...answer)
+    } catch (failure) {
+      if (!isWanted()) return
+      const isTransient = failure instanceof ZeltoHttpError && failure.isTransient
+      set({ loading: false, error: isTransient ? null : 'Kunne ikke hente e-posten. Prøv igjen.' })
+    }
+  }
+
+  function show(status: MailStatus, page: MailThread[]): void {
+    const { account, threads: before } = get()
+    const accounts = status.accounts ?? []
+    const threads = status.connected ? page : []
+    set({
+      status: keepSame(get().status ?? {}, status) as MailStatus,
+      accounts: keepSame(get().accounts, accounts),
+      account: accounts.some(one => one.connection_id === account) ? account : '',
+      threads: keepSame(before, threads),
+      hasMore: status.connected && page.length >= mailPageSize,
+      loading: false,
+      loadingMore: false,
+      fromCache: false,
+      error: null,
+      refreshedAt: clock.now(),
+    })
+    // What a search has found must not pose as the folder next time.
+    if (searchOf(get())) return
+    void cache.saveMailPage(chat().session, placeOf(get()), { status, threads, savedAt: clock.now() })
+  }
+
+  return {
+    stop,
+    refresh,
+
+    async refreshStatus() {
+      const { client, isCurrent } = callerOf(world)
+      if (get().loading || client.gate.isRateLimited()) return
+      // The next round asks again.
+      const status = await world.changes().read(() => getMailStatus(client), isCurrent).catch(() => null)
+      if (!status || !isCurrent() || get().loading) return
+      set({ status: keepSame(get().status ?? {}, status) as MailStatus, accounts: keepSame(get().accounts, status.accounts ?? []) })
+    },
+
+    async refreshIfStale() {
+      const { loading, refreshedAt, status } = get()
+      if (!loading && (!status || clock.now() - refreshedAt > STALE_MS)) await refresh()
+    },
+
+    async loadMore() {
+      const { hasMore, loadingMore } = get()
+      if (loadingMore || !hasMore) return
+      const { client, isCurrent } = callerOf(world)
+      const { refreshedAt } = get()
+      const place = listOf(get())
+      const isWanted = () => isCurrent() && get().refreshedAt === refreshedAt && listOf(get()) === place
+      set({ loadingMore: true })
+      const ask = () => listMailThreads(client, { ...optionsOf(get()), offset: get().threads.length })
+      // The button under the list, or scrolling on, tries again.
+      const page = await world.changes().read(ask, isWanted).catch(() => null)
+      if (!isWanted()) return
+      if (!page) return set({ loadingMore: false })
+      const known = new Set(get().threads.map(thread => thread.thread_id))
+      const more = page.filter(thread => !known.has(thread.thread_id))
+      set({ threads: [...get().threads, ...more], hasMore: page.length >= mailPageSize, loadingMore: false })
+    },
+
+    async selectAccount(account) {
+      set({ account, threads: [], selected: [], drawerOpen: false, loadingMore: false })
+      await refresh()
+    },
+
+    async setFolder(folder) {
+      if (folder === get().folder) return set({ drawerOpen: false })
+      set({
+        folder,
+        threads: [],
+        hasMore: false,
+        loadingMore: false,
+        selected: [],
+        drawerOpen: false,
+        activeThread: null,
+        messages: [],
+      })
+      await refresh()
+    },
+
+    async search(query) {
+      set({ query, threads: [], selected: [], loadingMore: false })
+      await refresh()
+    },
+  }
+}
+
+/** Shorter texts search for nothing. */
+export function searchOf({ query }: Pick<MailData, 'query'>): string {
+  const text = query.trim()
+  return text.length >= 2 ? text : ''
+}
+
+type Place = Pick<MailData, 'account' | 'folder' | 'query'>
+
+const placeOf = ({ account, folder }: Place) => `${account}|${folder}`
+
+/** Names the list that is shown. */
+export const listOf = (state: Place): string => `${placeOf(state)}|${searchOf(state)}`
+
+const optionsOf = (state: Place): MailListOptions => ({
+  folder: state.folder,
+  account: state.account || undefined,
+  search: searchOf(state) || undefined,
+})
+
+function readPage(page: unknown): Pick<MailData, 'status' | 'accounts' | 'threads'> | null {
+  if (!isRecord(page) || !isRecord(page.status) || !Array.isArray(page.threads)) return null
+  const status = page.status as MailStatus
+  return { status, accounts: status.accounts ?? [], threads: page.threads.filter(isMailThread) }
+}

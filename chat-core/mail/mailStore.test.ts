@@ -1,0 +1,203 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
+import type { MailThread } from '../api/mail.ts'
+import { createWire, INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import { createChatCache } from '../storage/chatCache.ts'
+import { draftOf } from './drafts.ts'
+import { createMailStore } from './mailStore.ts'
+import type { MailStore } from './state.ts'
+
+let workspace: Workspace
+beforeEach(() => {
+  workspace = createWorkspace()
+})
+afterEach(() => workspace.close())
+
+async function openMail({ database = memoryDatabase(), me = INGRID } = {}) {
+  const wire = createWire(workspace, me)
+  const cache = createChatCache(database)
+  const chat = await signIn(workspace, me, { fetch: wire.fetch, cache })
+  const notices = createNoticeStore()
+  const mail = createMailStore(chat, { cache, notices })
+  return { chat, mail, notices, wire, cache }
+}
+
+const subjects = (mail: MailStore) => mail.getState().threads.map(thread => thread.subject)
+const unread = (mail: MailStore) => mail.getState().status?.unread_count
+const findThread = (mail: MailStore, subject: string): MailThread =>
+  mail.getState().threads.find(thread => thread.subject?.includes(subject))!
+const [MILL, HOTEL] = ['Leveringen av rugmel kommer torsdag', 'Re: Rundstykker til 40 gjester?']
+
+/** Sends what stands in the composer. */
+const press = (mail: MailStore) => mail.getState().send(draftOf(mail.getState().writing!)).then(() => true, () => false)
+
+async function sentBy(mail: MailStore, text: string) {
+  await mail.getState().setFolder('sent')
+  return mail.getState().threads.filter(thread => thread.snippet?.startsWith(text)).length
+}
+
+test('the inbox of last time shows at once, and a search leaves it alone', async () => {
+  const database = memoryDatabase()
+  const first = await openMail({ database })
+  await first.mail.getState().refresh()
+  expect(subjects(first.mail)).toEqual([MILL, HOTEL])
+  await first.mail.getState().search('rugmel')
+  expect(subjects(first.mail)).toEqual([MILL])
+
+  const { chat, mail, wire } = await openMail({ database })
+  wire.isDown = true
+  await mail.getState().refreshIfStale()
+  expect([subjects(mail), mail.getState().fromCache, mail.getState().error]).toEqual([[MILL, HOTEL], true, null])
+  await mail.getState().search('rugmel')
+  expect(subjects(mail)).toEqual([])
+
+  await chat.getState().signOut()
+  expect([mail.getState().status, await database.get(`inbox:${sessionOf(INGRID).baseUrl}|${INGRID}||inbox`)]).toEqual([null, null])
+})
+
+test('archiving and taking it back at once reach the server in their order', async () => {
+  const { mail } = await openMail()
+  await mail.getState().refresh()
+  const before = unread(mail)
+  workspace.faults.add({ path: '/messages/actions', delay: 50, times: 1 })
+  const [archived, refreshed] = [mail.getState().act(mail.getState().threads, 'archive'), mail.getState().refresh()]
+  expect([subjects(mail), unread(mail)]).toEqual([[], 0])
+  const { message, undo } = mail.getState().notice!
+  expect(message).toBe('2 samtaler arkivert')
+  await undo!()
+  await Promise.all([archived, refreshed])
+  expect([subjects(mail), unread(mail)]).toEqual([[MILL, HOTEL], before])
+  await mail.getState().refresh()
+  expect([subjects(mail), unread(mail)]).toEqual([[MILL, HOTEL], before])
+})
+
+test('an answer from before a change brings nothing back, and rows return only to their own list', async () => {
+  const { mail } = await openMail()
+  await mail.getState().refresh()
+  workspace.faults.add({ path: '/inbox/status', delay: 50, times: 1 })
+  const refreshed = mail.getState().refresh()
+  await new Promise(done => setTimeout(done, 10))
+  await mail.getState().act([findThread(mail, 'rugmel')], 'archive')
+  await refreshed
+  expect(subjects(mail)).toEqual([HOTEL])
+  const { undo } = mail.getState().notice!
+  await mail.getState().setFolder('sent')
+  await undo!()
+  expect(subjects(mail)).toEqual([HOTEL])
+  await mail.getState().setFolder('inbox')
+  expect(subjects(mail)).toEqual([MILL, HOTEL])
+})
+
+test('a failed change gives way to what the server says', async () => {
+  const { mail } = await openMail()
+  await mail.getState().refresh()
+  workspace.faults.add({ path: '/messages/actions', status: 500, times: 1 })
+  await mail.getState().act([findThread(mail, 'rugmel')], 'trash')
+  expect(subjects(mail)).toEqual([MILL, HOTEL])
+})
+
+test('opening a thread marks it read, and a late answer opens nothing', async () => {
+  const { mail } = await openMail()
+  await mail.getState().refresh()
+  const before = unread(mail)!
+  workspace.faults.add({ path: '/threads/t1/messages', delay: 50, times: 1 })
+  const late = mail.getState().open(findThread(mail, 'rugmel'))
+  const opened = mail.getState().open(findThread(mail, 'Rundstykker'))
+  await Promise.all([late, opened])
+  expect(mail.getState()).toMatchObject({ activeThread: { thread_id: 't2' }, loadingThread: false })
+  expect([mail.getState().messages.length, unread(mail)]).toEqual([10, before - 1])
+  await mail.getState().refresh()
+  expect(findThread(mail, 'Rundstykker').unread_count).toBe(0)
+})
+
+test('a private answer after one to all goes to one person', async () => {
+  const { mail } = await openMail()
+  await mail.getState().refresh()
+  await mail.getState().open(findThread(mail, 'Rundstykker'))
+  const last = mail.getState().messages.at(-1)!
+  mail.getState().startReply(last, true)
+  expect(mail.getState().writing).toMatchObject({ to: ['frokost@fjellstua.example'], cc: ['gunnar@fjellstua.example'] })
+  mail.getState().write({ body: 'Takk til alle' })
+  mail.getState().startReply(last, false)
+  expect(mail.getState()).toMatchObject({ writing: { body: 'Takk til alle' }, discarding: { next: {} } })
+  mail.getState().discard()
+  expect(mail.getState()).toMatchObject({ writing: { to: ['frokost@fjellstua.example'], cc: [], body: '' }, discarding: null })
+})
+
+test('a half-written mail waits for its account, and goes when that signs out', async () => {
+  const { chat, mail } = await openMail()
+  await mail.getState().refresh()
+  mail.getState().enter()
+  mail.getState().startCompose({ to: ['ola@x.no'] })
+  mail.getState().leave()
+  mail.getState().enter()
+  expect(mail.getState().compose).toBeNull()
+
+  mail.getState().startCompose({ to: ['ola@x.no'] })
+  mail.getState().write({ body: 'Lang tekst' })
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  mail.getState().enter()
+  expect(mail.getState().compose).toBeNull()
+  await chat.getState().switchAccount(0)
+  mail.getState().enter()
+  expect(mail.getState().writing).toMatchObject({ to: ['ola@x.no'], body: 'Lang tekst' })
+  await chat.getState().signOut()
+  await chat.getState().adoptSession(sessionOf(INGRID))
+  mail.getState().enter()
+  expect(mail.getState().compose).toBeNull()
+})
+
+test('a mail whose answer was lost is sent once', async () => {
+  const { mail } = await openMail()
+  mail.getState().startCompose({ to: [JONAS], body: 'Bare én gang' })
+  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
+  expect([await press(mail), mail.getState().compose, mail.getState().notice?.message]).toEqual([true, null, 'Sendt'])
+
+  // Now nobody can look whether it is out.
+  await mail.getState().refresh()
+  mail.getState().startCompose({ to: [JONAS], body: 'Og denne' })
+  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
+  workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
+  expect([await press(mail), mail.getState().sendError]).toEqual([false, 'E-posten ble ikke sendt. Prøv igjen.'])
+  expect(mail.getState()).toMatchObject({ sending: false, writing: { body: 'Og denne' } })
+  expect(await press(mail)).toBe(true)
+  expect([await sentBy(mail, 'Bare én gang'), await sentBy(mail, 'Og denne')]).toEqual([1, 1])
+})
+
+test('a mail that fails behind a closed composer is told of and still there', async () => {
+  const { mail, notices } = await openMail()
+  mail.getState().enter()
+  mail.getState().startCompose({ to: [JONAS], body: 'Viktig' })
+  workspace.faults.add({ path: '/messages/send', status: 400, delay: 30, times: 1 })
+  const pressed = press(mail)
+  mail.getState().closeCompose()
+  mail.getState().startCompose({ to: ['kari@x.no'] })
+  mail.getState().write({ body: 'Noe annet' })
+  expect(await pressed).toBe(false)
+  expect(notices.getState().notices).toMatchObject([{ text: 'E-posten ble ikke sendt. Prøv igjen.' }])
+  expect(mail.getState()).toMatchObject({ writing: { body: 'Noe annet' }, sendError: null, sending: false })
+  mail.getState().closeCompose()
+  mail.getState().enter()
+  expect(mail.getState().writing?.body).toBe('Viktig')
+})
+
+test('pages follow each other, and none of them gets into another list', async () => {
+  for (let number = 0; number < 40; number += 1) {
+    workspace.core.db.run("INSERT INTO mail_threads (owner, mailbox) VALUES (?, 'bakeriet')", INGRID)
+    workspace.core.db.run(
+      `INSERT INTO mails SELECT NULL, (SELECT MAX(id) FROM mail_threads), letter, direction, from_name, from_email, to_addresses,
+         cc_addresses, bcc_addresses, subject, body_text, body_html, '2026-01-01', read_at, attachments, words FROM mails WHERE id = 1`,
+    )
+  }
+  const { mail } = await openMail()
+  await mail.getState().refresh()
+  expect([mail.getState().threads.length, mail.getState().hasMore]).toEqual([30, true])
+  await mail.getState().loadMore()
+  expect([mail.getState().threads.length, mail.getState().hasMore]).toEqual([42, false])
+  await mail.getState().refresh()
+  const more = mail.getState().loadMore()
+  await mail.getState().setFolder('starred')
+  await more
+  expect([subjects(mail), mail.getState().loadingMore]).toEqual([[], false])
+})

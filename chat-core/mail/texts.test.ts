@@ -1,0 +1,105 @@
+// @vitest-environment happy-dom
+import { describe, expect, test } from 'vitest'
+import type { MailMessage } from '../api/mail.ts'
+import { htmlToText } from '../text/htmlText.ts'
+import {
+  hasUnfinishedAddress, nameWithAddress, parseAddressList, parseMailAddress, readTyped, replyRecipients, threadSenderLabel,
+} from './addresses.ts'
+import { mailListDate } from './dates.ts'
+import { foldThreadMessages } from './folding.ts'
+import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject, splitQuotedTail } from './texts.ts'
+
+describe('addresses', () => {
+  test.each([
+    ['"Kari Nordmann" <Kari@Firma.no> ', { name: 'Kari Nordmann', address: 'kari@firma.no' }],
+    ['<kari@firma>', { name: null, address: 'kari@firma' }],
+    ['Kari <ikke en adresse>', { name: null, address: 'kari <ikke en adresse>' }],
+    [' KARI@firma.no', { name: null, address: 'kari@firma.no' }],
+  ])('%s', (text, address) => expect(parseMailAddress(text)).toEqual(address))
+
+  test('what was typed becomes addresses, and an unfinished one stays', () => {
+    expect(parseAddressList('Ola N <ola@x.no>; Kari <kari@x.no>, OLA@x.no')).toEqual(['ola@x.no', 'kari@x.no'])
+    expect(readTyped('ola@x.no, per@firma')).toEqual({ addresses: ['ola@x.no'], rest: 'per@firma' })
+    expect(readTyped('ola@x.no takk')).toEqual({ addresses: ['ola@x.no'], rest: '' })
+    expect(readTyped('Per i lønn')).toEqual({ addresses: [], rest: 'Per i lønn' })
+    expect(['per@firma', 'per', 'a@b@c.no', 'a@.no', 'a@b.no '].map(hasUnfinishedAddress)).toEqual([true, false, true, true, false])
+    expect(nameWithAddress('"Per"', 'per@x.no')).toBe('Per <per@x.no>')
+  })
+
+  const own = ['Meg@x.no', 'post@x.no']
+  const message = (more: Partial<MailMessage>): MailMessage =>
+    ({ email_id: '1', direction: 'inbound', from_email: 'kari@x.no', to_addresses: ['Meg <meg@x.no>'], ...more })
+  const cc = ['POST@x.no', 'per@x.no', 'kari@x.no']
+  test.each<[string, Partial<MailMessage>, boolean, string[], string[]]>([
+    ['a mail', { cc_addresses: cc }, false, ['kari@x.no'], []],
+    ['a mail, to all', { cc_addresses: cc, to_addresses: ['meg@x.no', 'ola@x.no'] }, true, ['kari@x.no', 'ola@x.no'], ['per@x.no']],
+    ['one of my own', { direction: 'outbound', from_email: 'meg@x.no', to_addresses: ['ola@x.no'] }, false, ['ola@x.no'], []],
+    ['a note to myself, to all', { direction: 'outbound', from_email: 'meg@x.no' }, true, ['meg@x.no'], []],
+  ])('an answer to %s', (_what, more, all, to, copy) =>
+    expect(replyRecipients(message(more), { all, own })).toEqual({ to, cc: copy }))
+
+  test('the list names recipients of sent mail', () => {
+    expect(threadSenderLabel(message({ direction: 'outbound', to_addresses: ['"Ola" <ola@x.no>', 'per.b@x.no'] }))).toBe('Til: Ola, per.b')
+    expect(threadSenderLabel(message({ direction: 'outbound', to_addresses: null }))).toBe('Til: (ingen mottaker)')
+  })
+})
+
+test('subjects get their prefix once', () => {
+  expect(['Hei', 'SV: Hei', ' ', 'VS: Hei'].map(replySubject)).toEqual(['Re: Hei', 'SV: Hei', 'Re:', 'Re: VS: Hei'])
+  expect(['Hei', 'vs: Hei', null, 'Re: Hei'].map(forwardSubject)).toEqual(['Fwd: Hei', 'vs: Hei', 'Fwd:', 'Fwd: Re: Hei'])
+})
+
+test('an answer and a forwarded mail carry the old one', () => {
+  const mail = { email_id: '1', from_name: '"Kari"', from_email: 'kari@x.no', subject: '', body_html: '<p>Hei<p>du', to_addresses: ['a@x.no'] }
+  expect(quotedReplyText(mail)).toBe('Kari <kari@x.no> skrev:\n> Hei\n>\n> du')
+  expect(splitQuotedTail(`Svar\n\n${quotedReplyText({ ...mail, received_at: '2026-12-03T10:12:00Z' })}`).main).toBe('Svar')
+  expect(forwardedMessageText(mail)).toBe(
+    '---------- Videresendt melding ---------\nFra: Kari <kari@x.no>\nDato: \nEmne: (uten emne)\nTil: a@x.no\n\nHei\n\ndu')
+})
+
+test.each([
+  ['Hei\n\nOn Monday Kari wrote:\n> a', 'Hei'],
+  ['Hei\nDen 3. mars skrev :\nb', 'Hei'],
+  ['Hei\n-- Original Message --\nb', 'Hei'],
+  ['Hei\n_____\nb', 'Hei'],
+  ['Hei\nFra: Kari\nb', 'Hei'],
+  ['> alt er sitert', ''],
+  ['Fra: ', null],
+  ['Takk\n---\nKari', null],
+])('the old mail under %j', (text, main) => {
+  expect(splitQuotedTail(text)).toMatchObject(main === null ? { main: text.trim(), quote: null } : { main })
+})
+
+test('a mail of a million characters in one line is split at once', () => {
+  const started = performance.now()
+  for (const word of [' skrev ', 'on ', '-', '_', '> ', 'fra: ', '\n']) splitQuotedTail(`a${word.repeat(150_000)}`)
+  expect(performance.now() - started).toBeLessThan(1500)
+})
+
+test('HTML as text', () => {
+  const html = '<title>x</title><style>a{}</style><div>Hei  <b>du</b> der</div><ul><li><p>én</p><li>to</ul>'
+    + '<table><tr><td>a<td>b<tr><td>c</table><pre>x\n  y</pre>slutt<br>her &amp; nå<script>bad()</script>'
+  expect(htmlToText(html)).toBe('Hei du der\n\n- én\n\n- to\n\na b\nc\n\nx\n  y\n\nslutt\nher & nå')
+})
+
+describe('folding', () => {
+  const thread = (unread: number[] = []) => Array.from({ length: 10 }, (_, at): MailMessage =>
+    ({ email_id: String(at + 1), direction: 'inbound', read_at: unread.includes(at + 1) ? null : 'x' }))
+  const none = { expanded: new Set<string>(), collapsed: new Set<string>(), unfolded: false }
+  const shape = (...args: Parameters<typeof foldThreadMessages>) =>
+    foldThreadMessages(...args).map(item => (item.kind === 'fold' ? item.count : `${item.message.email_id}${item.open ? '!' : ''}`))
+  test.each([
+    [thread(), none, [9, '10!']],
+    [thread([5]), none, [4, '5!', 4, '10!']],
+    [thread().slice(6), none, ['7', '8', '9', '10!']],
+    [thread(), { ...none, collapsed: new Set(['10']) }, [9, '10']],
+    [thread([5]), { ...none, unfolded: true }, ['1', '2', '3', '4', '5!', '6', '7', '8', '9', '10!']],
+  ])('%#', (messages, state, shown) => expect(shape(messages, state)).toEqual(shown))
+})
+
+test('list dates', () => {
+  const now = new Date(2026, 5, 10, 12)
+  const at = (date: Date) => mailListDate(date.toISOString(), now)
+  expect([at(new Date(2026, 5, 10, 9, 5)), at(new Date(2026, 5, 12, 8, 0)), at(new Date(2026, 4, 3)), at(new Date(2025, 4, 3)), mailListDate('x')])
+    .toEqual(['09:05', '08:00', '3. mai', '03.05.2025', ''])
+})

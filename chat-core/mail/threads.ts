@@ -1,0 +1,95 @@
+import { getMailThreadMessages, sendMailAction, type MailAction, type MailStatus, type MailThread } from '../api/mail.ts'
+import { inverseAction, leavesFolder, mailActionNotice, threadAfter, unreadChange } from './actions.ts'
+import { isUnreadMessage } from './folding.ts'
+import { listOf } from './list.ts'
+import type { ThreadActions } from './state.ts'
+import { callerOf, type MailWorld } from './world.ts'
+
+/** The open thread, and what people do with threads. */
+export function createThreads(world: MailWorld): ThreadActions {
+  const { clock, get, set } = world
+  const now = () => new Date(clock.now()).toISOString()
+
+  /** Replaces the records of these threads in the list. */
+  const changed = (threads: readonly MailThread[], action: MailAction) => {
+    const ids = new Set(threads.map(thread => thread.thread_id))
+    return get().threads.map(thread => (ids.has(thread.thread_id) ? threadAfter(thread, action, now()) : thread))
+  }
+
+  return {
+    async open(thread) {
+      set({ activeThread: thread, messages: [], loadingThread: true, threadError: null, selected: [] })
+      const { client, isCurrent } = callerOf(world)
+      const isOpen = () => isCurrent() && get().activeThread?.thread_id === thread.thread_id && get().loadingThread
+      try {
+        const messages = await getMailThreadMessages(client, thread.thread_id, thread.connection_id)
+        if (!isOpen()) return
+        set({ messages, loadingThread: false })
+        const unread = messages.filter(isUnreadMessage).map(message => message.email_id)
+        if (unread.length === 0) return
+        set({ threads: changed([thread], 'read'), status: withUnread(get().status, -(thread.unread_count ?? 0)) })
+        await world.changes().send(() => sendMailAction(client, 'read', unread))
+      } catch {
+        if (isOpen()) set({ loadingThread: false, threadError: 'Kunne ikke hente samtalen.' })
+      }
+    },
+
+    close: () => set({ activeThread: null, messages: [], threadError: null }),
+
+    async act(threads, action) {
+      if (threads.length === 0) return
+      const { activeThread, folder, messages, status, threads: before } = get()
+      const { client, isCurrent } = callerOf(world)
+      const list = listOf(get())
+      const ids = new Set(threads.map(thread => thread.thread_id))
+      const places = before.flatMap((thread, at) => (ids.has(thread.thread_id) ? [{ thread, at }] : []))
+      const emailIds = threads.flatMap(thread =>
+        thread.thread_id === activeThread?.thread_id && messages.length > 0
+          ? messages.map(message => message.email_id)
+          : [thread.latest_email_id])
+      const leaves = leavesFolder(action, folder)
+      const change = unreadChange(threads, action, folder)
+      const isActive = activeThread !== null && ids.has(activeThread.thread_id)
+
+      async function tell(what: MailAction): Promise<void> {
+        const isDone = await world.changes().send(() => sendMailAction(client, what, emailIds))
+        if (!isDone && isCurrent()) await get().refresh()
+      }
+
+      async function undo(): Promise<void> {
+        set({ status: withUnread(get().status, -change), notice: null })
+        if (!leaves) set({ threads: changed(threads, inverseAction[action]) })
+        else if (listOf(get()) === list) set({ threads: putBack(get().threads, places) })
+        await tell(inverseAction[action])
+      }
+
+      const message = mailActionNotice(action, threads.length)
+      set({
+        threads: leaves ? before.filter(thread => !ids.has(thread.thread_id)) : changed(threads, action),
+        ...(isActive && (leaves
+          ? { activeThread: null, messages: [] }
+          : { activeThread: threadAfter(activeThread, action, now()) })),
+        selected: [],
+        status: withUnread(status, change),
+        ...(message && { notice: { message, undo } }),
+      })
+      await tell(action)
+    },
+
+    async actOnSelected(action) {
+      const { selected, threads } = get()
+      await get().act(threads.filter(thread => selected.includes(thread.thread_id)), action)
+    },
+  }
+}
+
+const withUnread = (status: MailStatus | null, change: number): MailStatus | null =>
+  status && { ...status, unread_count: Math.max(0, (status.unread_count ?? 0) + change) }
+
+/** Each at its old place, or at the end when the list has grown shorter. */
+function putBack(threads: readonly MailThread[], places: readonly { thread: MailThread; at: number }[]): MailThread[] {
+  const ids = new Set(places.map(({ thread }) => thread.thread_id))
+  const list = threads.filter(thread => !ids.has(thread.thread_id))
+  for (const { thread, at } of places) list.splice(at, 0, thread)
+  return list
+}

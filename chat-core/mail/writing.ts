@@ -1,0 +1,208 @@
+import { accountId } from '../../common/account.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail } from '../api/mail.ts'
+import { parseMailDate } from './dates.ts'
+import { replyRecipients, uniqueAddresses } from './addresses.ts'
+import { isChanged, textToSend, writingOf } from './drafts.ts'
+import type { MailCompose, MailWriting, WritingActions } from './state.ts'
+import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject } from './texts.ts'
+import { callerOf, type MailWorld } from './world.ts'
+
+const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
+
+type Draft = { compose: MailCompose; writing: MailWriting }
+
+/** The mail that is being written. It lives here, so that no screen takes it along. */
+export function createWriting(world: MailWorld): WritingActions & { putAside(): void } {
+  const { cache, chat, clock, get, set } = world
+  let lastKey = 0
+  /** Whose mail is open. When another account opens, the chat store has it already. */
+  let owner = ''
+  /** What was half-written when its composer closed, by account. */
+  const waiting = new Map<string, Draft[]>()
+  /** The keys of mails on their way out. */
+  const leaving = new Set<number>()
+  let isShown = false
+  /** When a mail was first sent without an answer. It may be out. */
+  const unsure = new Map<number, number>()
+  cache.onDropped(session => waiting.delete(accountId(session)))
+
+  const account = () => {
+    const { session } = chat()
+    return session ? accountId(session) : ''
+  }
+  const forget = (from: string, key: number) =>
+    waiting.set(from, (waiting.get(from) ?? []).filter(one => one.compose.key !== key))
+
+  function keepOpenDraft(): void {
+    const { compose, writing } = get()
+    if (!compose || !writing) return
+    forget(owner, compose.key)
+    waiting.get(owner)!.push({ compose, writing })
+  }
+
+  /** What is on its way stays at hand until it has arrived. */
+  function replaceWith(compose: MailCompose | null): void {
+    if (get().compose && leaving.has(get().compose!.key)) keepOpenDraft()
+    owner = account()
+    set({ compose, writing: compose && writingOf(compose), discarding: null, sendError: null })
+  }
+
+  function defaultMailbox(): string {
+    const { account: chosen, accounts } = get()
+    const mailbox = accounts.find(one => one.connection_id === chosen) ?? accounts.find(one => one.is_primary) ?? accounts[0]
+    return mailbox?.connection_id ?? ''
+  }
+
+  const actions: WritingActions = {
+    startCompose(seed = {}) {
+      const nothing = { to: [], cc: [], bcc: [], subject: '', body: '', quoted: '', connectionId: defaultMailbox() }
+      const next: MailCompose = { ...nothing, ...seed, key: (lastKey += 1) }
+      set({ drawerOpen: false })
+      if (isChanged(get().compose, get().writing)) set({ discarding: { next } })
+      else replaceWith(next)
+    },
+
+    startReply(message, all) {
+      const { accounts, activeThread } = get()
+      const own = [chat().me, ...accounts.map(one => one.connected_email)]
+      actions.startCompose({
+        ...replyRecipients(message, { all, own }),
+        subject: replySubject(message.subject),
+        quoted: quotedReplyText(message),
+        replyToEmailId: message.email_id,
+        gmailThreadId: message.gmail_thread_id ?? activeThread?.gmail_thread_id ?? null,
+        ...openedFrom(message),
+      })
+    },
+
+    startForward(message) {
+      actions.startCompose({
+        subject: forwardSubject(message.subject),
+        quoted: forwardedMessageText(message),
+        ...openedFrom(message),
+      })
+    },
+
+    write(changes) {
+      const { writing } = get()
+      if (writing) set({ writing: { ...writing, ...changes } })
+    },
+
+    closeCompose: () => replaceWith(null),
+
+    askToClose() {
+      if (isChanged(get().compose, get().writing)) set({ discarding: { next: null } })
+      else replaceWith(null)
+    },
+
+    discard: () => replaceWith(get().discarding?.next ?? null),
+
+    keepWriting: () => set({ discarding: null }),
+
+    enter() {
+      isShown = true
+      const draft = waiting.get(account())?.at(-1)
+      if (!get().compose && draft) {
+        owner = account()
+        forget(owner, draft.compose.key)
+        set({ ...draft, sending: leaving.has(draft.compose.key) })
+      }
+      return () => {
+        isShown = false
+      }
+    },
+
+    async send(draft) {
+      const { compose, sending } = get()
+      if (!compose || sending) return
+      const { client, isCurrent } = callerOf(world)
+      const from = owner
+      const { key, quoted, replyToEmailId, gmailThreadId, threadId } = compose
+      const mail: OutgoingMail = {
+        ...draft,
+        text: textToSend(draft.body, quoted),
+        replyToEmailId,
+        gmailThreadId,
+        connectionId: draft.connectionId || compose.connectionId,
+      }
+      const isOpen = () => get().compose?.key === key
+      leaving.add(key)
+      set({ sending: true, sendError: null })
+      try {
+        await sendOnce(client, mail, compose)
+      } catch (failure) {
+        if (isOpen()) set({ sendError: NOT_SENT })
+        if (!isOpen() || !isShown) {
+          world.notices.getState().show({ key: 'mail-not-sent', text: NOT_SENT, tone: 'error', retrying: false })
+        }
+        throw failure
+      } finally {
+        leaving.delete(key)
+        if (isCurrent() || isOpen()) set({ sending: false })
+      }
+      if (isOpen()) replaceWith(null)
+      forget(from, key)
+      if (!isCurrent()) return
+      set({ notice: { message: 'Sendt' } })
+      const { activeThread } = get()
+      if (activeThread && activeThread.thread_id === threadId) void get().open(activeThread)
+      void get().refresh()
+    },
+  }
+
+  function openedFrom({ connection_id }: MailMessage) {
+    const { activeThread } = get()
+    return { connectionId: connection_id ?? activeThread?.connection_id ?? '', threadId: activeThread?.thread_id }
+  }
+
+  /** Without an answer the mail may be out all the same, so look for it before anybody sends it again. */
+  async function sendOnce(client: ApiClient, mail: OutgoingMail, compose: MailCompose): Promise<void> {
+    const pressed = clock.now()
+    const since = unsure.get(compose.key)
+    if (since !== undefined && await wasSent(client, mail, compose, since)) return
+    try {
+      await sendMail(client, mail)
+    } catch (failure) {
+      const isUnknown = failure instanceof ZeltoHttpError && (failure.status === 0 || failure.status >= 500)
+      if (!isUnknown) throw failure
+      unsure.set(compose.key, since ?? pressed)
+      // Whoever can't look can't tell either; the next press looks again.
+      if (!await wasSent(client, mail, compose, pressed).catch(() => false)) throw failure
+    }
+    unsure.delete(compose.key)
+  }
+
+  return {
+    ...actions,
+    /** The composer goes, and what was written waits for the next time. */
+    putAside() {
+      const { compose, writing } = get()
+      if (compose && (isChanged(compose, writing) || leaving.has(compose.key))) keepOpenDraft()
+    },
+  }
+}
+
+/** The server's clock may be a little behind. */
+const CLOCK_MARGIN_MS = 60_000
+
+async function wasSent(client: ApiClient, mail: OutgoingMail, { threadId }: MailCompose, since: number): Promise<boolean> {
+  const isNew = (time?: string | null) => (parseMailDate(time)?.getTime() ?? 0) > since - CLOCK_MARGIN_MS
+  const recipients = (addresses: readonly string[] | null = []) => uniqueAddresses(addresses ?? []).toSorted().join()
+  const threads = mail.replyToEmailId && threadId
+    ? [{ thread_id: threadId, connection_id: mail.connectionId }]
+    : (await listMailThreads(client, { folder: 'sent' })).filter(thread => isNew(thread.last_received_at))
+  for (const { thread_id, connection_id } of threads) {
+    const messages = await getMailThreadMessages(client, thread_id, connection_id)
+    const isThis = (message: MailMessage) =>
+      message.direction === 'outbound'
+      && isNew(message.received_at)
+      && words(message.body_text) === words(mail.text)
+      && recipients(message.to_addresses) === recipients(mail.to)
+    if (messages.some(isThis)) return true
+  }
+  return false
+}
+
+/** Mail servers break lines anew. */
+const words = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim()
