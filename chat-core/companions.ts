@@ -1,4 +1,5 @@
 import { setConversationCreatedHook } from './api/teamChat.ts'
+import { createAssistantStore } from './assistant/assistantStore.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
 import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
 import { createConversationFilesStore } from './attachments/conversationFiles.ts'
@@ -69,6 +70,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
+    assistant: createAssistantStore(chat),
     attachmentLinks,
     attachments,
     calls,

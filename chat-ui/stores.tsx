@@ -1,5 +1,6 @@
 import { createContext, use, type ReactNode } from 'react'
 import { useStore } from 'zustand'
+import type { AssistantState } from '../chat-core/assistant/assistantStore.ts'
 import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { ComposerStore } from '../chat-core/chat/composer.ts'
 import type { MessageActions } from '../chat-core/chat/messageActions.ts'
@@ -49,6 +50,11 @@ export function useChat<Value>(read: (state: ChatState) => Value): Value {
 /** Like `useChat`, for where the person is in the app and what lies over it. */
 export function useShell<Value>(read: (state: ShellState) => Value): Value {
   return useStore(useStores().shell, read)
+}
+
+/** Like `useChat`, for conversations with the assistant. */
+export function useAssistant<Value>(read: (state: AssistantState) => Value): Value {
+  return useStore(useStores().assistant, read)
 }
 
 /** Like `useChat`, for the person's files. */

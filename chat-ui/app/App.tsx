@@ -7,12 +7,13 @@ import { Icon } from '../icons/index.ts'
 import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
 import { useAppActive, useChatPolling, useDirectory, useSecureKeys, useWakeUp } from '../shell/activity.ts'
+import { useAssistantContext } from '../shell/assistantContext.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useNavigation, useTabGuard } from '../shell/navigation.ts'
 import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
-import { useChat, useShell, useStores } from '../stores.tsx'
+import { useAssistant, useChat, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
@@ -67,6 +68,8 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const split = width >= splitWidth
   const showsChats = useShell(state => state.tab === 'chats')
   const activeId = useChat(state => state.activeId)
+  const asksNuvra = useAssistant(state => state.active !== null)
+  const isReading = useShell(state => (state.tab === 'chats' ? activeId !== null : state.tab === 'nuvra' && asksNuvra))
   const navigation = useNavigation()
   useTabGuard(navigation)
   const active = useAppActive()
@@ -74,6 +77,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const inMeeting = useInMeeting()
   useChatPolling(active, showsChats && !inMeeting)
   useDirectory()
+  useAssistantContext()
   useListShortcuts()
   useRestOfCode()
   useReload(() => {
@@ -114,7 +118,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
           )}
         />
       </main>
-      {!(showsChats && activeId) && <BottomTabBar tabs={navigation.tabs} />}
+      {!isReading && <BottomTabBar tabs={navigation.tabs} />}
     </div>
   )
 }

@@ -10,6 +10,7 @@ import { Wall } from './Wall.tsx'
  */
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
+  nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
 }
 
 /** Draws all pages that companies' servers describe. */

@@ -19,8 +19,8 @@ export type ComposerInputProps = {
   value?: string
   /** Gets the whole text after every change, and an empty one after a send. */
   onChangeValue?: (text: string) => void
-  /** Gets the trimmed text. It is empty when only files are sent. */
-  onSend: (text: string) => void
+  /** Gets the trimmed text. It is empty when only files are sent. Answers false when the host sees to the field itself. */
+  onSend: (text: string) => boolean | void
   /** Something was typed; for the others to see. */
   onTyping?: () => void
   /** Nothing can be written here now. */
@@ -67,8 +67,7 @@ export function ComposerInput({
   const canSend = !disabled && (value.trim() !== '' || waiting > 0)
   function send() {
     if (!canSend) return
-    onSend(value.trim())
-    onChangeValue?.('')
+    if (onSend(value.trim()) !== false) onChangeValue?.('')
   }
 
   function change(event: ChangeEvent<HTMLTextAreaElement>) {

@@ -39,9 +39,10 @@ export function ScreenTitleBar({ title, brand, onMenu }: {
 }
 
 /** The compact header of a screen that was opened from a list. */
-export function BackHeader({ title, subtitle, onBack, right }: {
+export function BackHeader({ title, subtitle, badge, onBack, right }: {
   title: string
   subtitle?: string
+  badge?: ReactNode
   onBack: PressableProps['onPress']
   right?: ReactNode
 }) {
@@ -50,6 +51,7 @@ export function BackHeader({ title, subtitle, onBack, right }: {
       <Pressable className={styles.back} aria-label="Tilbake" onPress={onBack}>
         <span aria-hidden>‹</span>
       </Pressable>
+      {badge}
       <div className={styles.grow}>
         <Text as="h1" lines={1} weight="600">{title}</Text>
         {subtitle && <Text size="meta" tone="muted" lines={1}>{subtitle}</Text>}

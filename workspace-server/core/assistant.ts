@@ -6,6 +6,8 @@ export type Question = {
   /** Who asks, and about which company. */
   me: string
   company: string
+  /** Empty for a question outside any conversation with the assistant, such as a summary. */
+  conversation?: string
   history?: readonly { role: string; text: string }[]
   /** What the person is looking at. */
   context?: Readonly<Record<string, unknown>>

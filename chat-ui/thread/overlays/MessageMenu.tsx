@@ -2,16 +2,18 @@ import type { ComponentProps } from 'react'
 import { useStore } from 'zustand'
 import { buildConversationLink } from '../../../chat-core/api/refs.ts'
 import type { Conversation, Message } from '../../../chat-core/api/types.ts'
+import { questionAbout } from '../../../chat-core/assistant/messages.ts'
 import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
 import { sameAccount } from '../../../chat-core/chat/accountChange.ts'
 import { messageKey } from '../../../chat-core/chat/changes.ts'
 import { canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
 import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts'
-import { canExportMessage, isSecureConversation } from '../../../chat-core/secure/conversations.ts'
+import { canExportMessage, isSecureConversation, mayBeSecure } from '../../../chat-core/secure/conversations.ts'
 import { textToCopy } from '../../../chat-core/text/markup.ts'
 import { QuickReactions } from '../../emoji/QuickReactions.tsx'
 import { useHost } from '../../host.tsx'
 import { Sheet, SheetItem, type Point } from '../../kit/index.ts'
+import { useNavigation } from '../../shell/navigation.ts'
 import { useChat, useStores } from '../../stores.tsx'
 import { useCurrent } from './useCurrent.ts'
 
@@ -60,7 +62,8 @@ type Entry = ComponentProps<typeof SheetItem>
 
 /** The entries above and below the quick reactions; what can't be done with this message is left out. */
 function useEntries(message: Message, conversation: Conversation): [above: Entry[], below: Entry[]] {
-  const { attachmentLinks, chat, composer, messageActions, savedMessages, threadOverlays, translations } = useStores()
+  const { assistant, attachmentLinks, chat, composer, messageActions, savedMessages, shell, threadOverlays, translations } = useStores()
+  const hasNuvra = useNavigation().tabs.some(({ tab }) => tab === 'nuvra')
   const host = useHost()
   const me = useChat(state => state.me)
   const session = useChat(state => state.session)
@@ -93,6 +96,12 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
 
   return [
     entries(
+      hasNuvra && isExportable && hasText && !mayBeSecure(conversation) && {
+        icon: 'nuvra',
+        label: 'Ta med til Nuvra',
+        hint: 'Åpner Nuvra med meldingen som utgangspunkt',
+        onPress: takeToNuvra,
+      },
       isExportable && canFileToDocuments(message, conversation) && {
         icon: 'attach',
         label: files > 1 ? `Send ${files} filer til dokumenter` : 'Send til dokumenter',
@@ -193,6 +202,12 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
     ),
   ]
 
+  function takeToNuvra() {
+    const { setDraft, startNew } = assistant.getState()
+    startNew()
+    setDraft(questionAbout(message, conversation))
+    shell.getState().setTab('nuvra')
+  }
   async function save() {
     const isCurrent = sameAccount(chat.getState)
     const group = await savedMessages.saveMessageToSaved(message, conversation)

@@ -1,0 +1,30 @@
+/** What became of an operation that the assistant wanted to run. */
+import type { OperationAnswer } from '../api/assistant.ts'
+import { oneOf } from '../cards/reading.ts'
+import { isRecord } from '../values.ts'
+import { readableText } from './content.ts'
+
+export type OperationOutcome =
+  | { state: 'rejected' | 'expired' }
+  | { state: 'error'; text: string }
+  | { state: 'done'; status: number; ok: boolean; text: string }
+
+export function operationOutcomeOf(answer: OperationAnswer, action: 'run' | 'reject'): OperationOutcome {
+  if (action === 'reject') return { state: 'rejected' }
+  const { note, ok, result, status } = answer
+  // A login page or half a server says 200 to anything.
+  if (typeof status !== 'number') return { state: 'error', text: 'Kunne ikke kjøre operasjonen' }
+  return { state: 'done', status, ok: ok === true, text: readableText(result ?? note) }
+}
+
+/** Reads a stored outcome. One that can't be read still means that the operation was pressed. */
+export function readOutcome(value: unknown): OperationOutcome | null {
+  if (value === undefined) return null
+  const { ok, state, status, text }: Readonly<Record<string, unknown>> = isRecord(value) ? value : {}
+  const ended = oneOf(state, ['rejected', 'expired'] as const)
+  if (ended) return { state: ended }
+  if (state === 'done' && typeof status === 'number') {
+    return { state, status, ok: ok === true, text: readableText(text) }
+  }
+  return { state: 'error', text: readableText(text) }
+}

@@ -1,0 +1,140 @@
+import { useCallback, useMemo, useRef, useState, type ReactNode } from 'react'
+import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
+import type { AssistantState } from '../../chat-core/assistant/assistantStore.ts'
+import { useEachFrame } from '../eachFrame.ts'
+import { Icon } from '../icons/index.ts'
+import {
+  BackHeader, ErrorLine, LiveText, PillButton, ScrollArea, Spinner, useFocusInside, useKeys, VirtualList,
+} from '../kit/index.ts'
+import { useReload } from '../shell/reload.ts'
+import { useAssistant, useStores } from '../stores.tsx'
+import styles from './assistant.module.css'
+import { AssistantMessageBubble } from './AssistantMessageBubble.tsx'
+import { Introduction, introduction } from './Introduction.tsx'
+
+/** The open conversation with the assistant. */
+export function AssistantConversationView({ composer }: { composer: ReactNode }) {
+  const { assistant } = useStores()
+  const error = useAssistant(state => state.error)
+  const history = useAssistant(state => state.history)
+  const id = useAssistant(state => state.active?.id)
+  const screen = useRef<HTMLElement>(null)
+  useFocusInside(screen)
+  useKeys({ Escape: () => assistant.getState().close() })
+  const openAgain = () => history === 'failed' && id !== undefined && assistant.getState().open(id)
+  useReload(openAgain)
+  return (
+    <section ref={screen} className={styles.over} aria-label="Samtale med Nuvra" tabIndex={-1}>
+      <Header />
+      <Messages />
+      <div className={styles.problem}>
+        <ErrorLine text={error} />
+        {history === 'failed' && <PillButton icon="refresh" label="Prøv igjen" onPress={() => void openAgain()} />}
+      </div>
+      <footer className={styles.foot}>{composer}</footer>
+    </section>
+  )
+}
+
+function Header() {
+  const { assistant } = useStores()
+  const title = useAssistant(state => state.active?.title)
+  const sharedBy = useAssistant(state => state.active?.sharedBy)
+  const isStreaming = useAssistant(state => state.streaming)
+  return (
+    <BackHeader
+      title={title || 'Nuvra'}
+      subtitle={isStreaming ? 'skriver…' : sharedBy ? `delt av ${sharedBy}` : 'Zelto-assistenten'}
+      badge={<span className={styles.smallBadge}><Icon name="nuvra" size={18} /></span>}
+      onBack={() => assistant.getState().close()}
+      right={isStreaming && <PillButton label="Stopp" onPress={() => assistant.getState().stop()} />}
+    />
+  )
+}
+
+const threadOf = ({ active, applyingId, history, pressingOperation, streaming }: AssistantState) => ({
+  messages: active?.messages ?? noMessages,
+  isReadOnly: active?.readOnly === true,
+  applyingId,
+  history,
+  pressingOperation,
+  streaming,
+})
+const noMessages: readonly AssistantMessage[] = []
+
+/** An answer comes faster than anybody reads, so it is drawn once a frame. */
+function Messages() {
+  const { assistant } = useStores()
+  const { history, messages, streaming, ...thread } = useEachFrame(assistant, threadOf)
+  const hasDraft = useAssistant(state => state.draft.trim() !== '')
+  const [rowsOf] = useState(createRows)
+  const rows = useMemo(
+    () => rowsOf(messages, { ...thread, streaming }),
+    // oxlint-disable-next-line react/exhaustive-deps -- The fields of `thread`, which is made anew each time.
+    [rowsOf, messages, streaming, thread.isReadOnly, thread.applyingId, thread.pressingOperation],
+  )
+  const draw = useCallback((row: Row) => <AssistantMessageBubble {...row} />, [])
+  const heard = useWholeAnswer(messages, streaming)
+  if (history === 'coming') return <div className={styles.middle}><Spinner size={28} label="Henter samtalen" /></div>
+  if (rows.length === 0) {
+    const text = hasDraft
+      ? 'Se gjennom meldingen nedenfor. Du kan redigere den før du sender til Nuvra.'
+      : introduction
+    return (
+      <ScrollArea className={styles.scroller}>
+        <div className={styles.column}>{history === 'here' && <Introduction text={text} />}</div>
+      </ScrollArea>
+    )
+  }
+  return (
+    <>
+      <LiveText hidden text={heard} />
+      <VirtualList rows={rows} rowKey={keyOf} label="Meldinger" className={styles.messages}>{draw}</VirtualList>
+    </>
+  )
+}
+
+/** What a screen reader says: each answer once, when nothing more comes. */
+function useWholeAnswer(messages: readonly AssistantMessage[], streaming: boolean): string {
+  const [last, setLast] = useState({ streaming, text: '' })
+  if (last.streaming === streaming) return last.text
+  const { error = '', text = '' } = messages.at(-1) ?? {}
+  const next = { streaming, text: streaming ? '' : `${text} ${error}` }
+  setLast(next)
+  return next.text
+}
+
+export type Row = {
+  key: string
+  message: AssistantMessage
+  isStreaming: boolean
+  canRetry: boolean
+  applying: boolean
+  pressing: string | null
+}
+const keyOf = (row: Row) => row.key
+
+type Thread = { isReadOnly: boolean; applyingId: string | null; pressingOperation: string | null; streaming: boolean }
+
+/** Rows keep their objects while nothing in them changed: only those that did are drawn. */
+function createRows() {
+  let last: Row[] = []
+  return (messages: readonly AssistantMessage[], { applyingId, isReadOnly, pressingOperation, streaming }: Thread): Row[] => {
+    last = messages.map((message, index) => {
+      const isLast = index === messages.length - 1
+      const row: Row = {
+        // Messages come at the end alone, and stored ones may have any id.
+        key: String(index),
+        message,
+        isStreaming: isLast && streaming,
+        canRetry: isLast && !streaming && !isReadOnly && Boolean(message.error) && !message.changeFailed,
+        applying: applyingId !== null && applyingId === message.id,
+        pressing: message.operations ? pressingOperation : null,
+      }
+      const before = last[index]
+      const isSame = before && (Object.keys(row) as (keyof Row)[]).every(name => row[name] === before[name])
+      return isSame ? before : row
+    })
+    return last
+  }
+}

@@ -1,0 +1,96 @@
+import { useEffect } from 'react'
+import type { AssistantConversation } from '../../chat-core/api/assistant.ts'
+import { formatListTime } from '../../chat-core/text/dates.ts'
+import { Icon } from '../icons/index.ts'
+import { Pressable, ScreenTitleBar, ScrollArea, SectionHeader, Spinner, Text, walkRows } from '../kit/index.ts'
+import { useAppActive } from '../shell/activity.ts'
+import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
+import { useReload } from '../shell/reload.ts'
+import { useAssistant, useStores } from '../stores.tsx'
+import styles from './assistant.module.css'
+import { Introduction, introduction } from './Introduction.tsx'
+
+const suggestions = ['Hjelp meg å prioritere dagens arbeid', 'Hjelp meg å følge opp en ordre']
+
+/** Where conversations with the assistant begin, and where the earlier ones are found. */
+export function AssistantHome() {
+  const { assistant } = useStores()
+  const conversations = useAssistant(state => state.conversations)
+  const company = useAssistant(state => state.context.client)
+  const isActive = useAppActive()
+  useReload(() => assistant.getState().refresh())
+  // Whoever comes back to the window, or to this section, sees what another machine has asked meanwhile.
+  useEffect(() => {
+    if (isActive || !assistant.getState().listed) void assistant.getState().refresh()
+  }, [assistant, company, isActive])
+
+  const begin = (question?: string) => {
+    const { setDraft, startNew } = assistant.getState()
+    startNew()
+    if (question) setDraft(question)
+  }
+  return (
+    <>
+      <ScrollArea className={styles.scroller}>
+        <div className={styles.column}>
+          <ScreenTitleBar title="Nuvra" />
+          <CompanyFilterButton mode="home" />
+          <Introduction text={introduction}>
+            <div className={styles.suggestions}>
+              {suggestions.map(text => (
+                <Pressable key={text} className={styles.suggestion} aria-label={text} onPress={() => begin(text)}>
+                  {text} →
+                </Pressable>
+              ))}
+            </div>
+          </Introduction>
+          <SectionHeader label="Samtalene dine" />
+          {conversations.length > 0 ? (
+            <ul className={styles.conversations} aria-label="Samtaler med Nuvra" onKeyDown={event => walkRows(event, 'li > button')}>
+              {conversations.map(conversation => (
+                <li key={conversation.id}>
+                  <AssistantConversationRow
+                    conversation={conversation}
+                    onPress={() => void assistant.getState().open(conversation.id)}
+                  />
+                </li>
+              ))}
+            </ul>
+          ) : <NoConversations />}
+        </div>
+      </ScrollArea>
+      <Pressable className={styles.begin} aria-label="Ny samtale med Nuvra" title="Ny samtale med Nuvra" onPress={() => begin()}>
+        <Icon name="nuvra" size={26} />
+      </Pressable>
+    </>
+  )
+}
+
+function NoConversations() {
+  const isKnown = useAssistant(state => state.listed)
+  const error = useAssistant(state => state.error)
+  if (!isKnown && !error) return <div className={styles.middle}><Spinner label="Henter samtalene" /></div>
+  return (
+    <p className={styles.nothing} role={error ? 'alert' : undefined}>
+      {error ?? 'Ingen samtaler ennå. Spør Nuvra om noe — ordrer, kunder, tall, hva som helst i Zelto.'}
+    </p>
+  )
+}
+
+function AssistantConversationRow({ conversation: { sharedBy, title, updatedAt }, onPress }: {
+  conversation: AssistantConversation
+  onPress: () => void
+}) {
+  return (
+    <Pressable className={styles.conversation} onPress={onPress}>
+      <span className={styles.badge}><Icon name="nuvra" size={22} /></span>
+      <span className={styles.texts}>
+        <span className={styles.line}>
+          <Text lines={1} className={styles.title}>{title || 'Samtale'}</Text>
+          {updatedAt > 0 && <Text size="meta" tone="muted">{formatListTime(new Date(updatedAt).toISOString())}</Text>}
+        </span>
+        {sharedBy && <Text size="secondary" tone="muted" lines={1}>Delt av {sharedBy}</Text>}
+      </span>
+    </Pressable>
+  )
+}

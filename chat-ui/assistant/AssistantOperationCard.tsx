@@ -1,0 +1,85 @@
+import { useMemo, useRef, useState } from 'react'
+import { readableText, type OperationProposal } from '../../chat-core/assistant/content.ts'
+import type { OperationOutcome } from '../../chat-core/assistant/operations.ts'
+import { CardButton } from '../cards/controls.tsx'
+import { CardEyebrow } from '../cards/pieces.tsx'
+import { classes, LiveText, Pressable, useFocusKept } from '../kit/index.ts'
+import styles from './cards.module.css'
+
+/** A call that the assistant wants to make, and what came of it. Nothing happens before a press. */
+export function AssistantOperationCard({ operation, outcome, isPressing, isBlocked, onPress }: {
+  operation: OperationProposal
+  outcome: OperationOutcome | null
+  isPressing: boolean
+  /** Another one of the conversation is under way. */
+  isBlocked: boolean
+  onPress: (action: 'run' | 'reject') => void
+}) {
+  const { body, cli, method, path, reason } = operation
+  const box = useRef<HTMLElement>(null)
+  useFocusKept(box)
+  const text = useMemo(() => readableText(body), [body])
+  const line = outcome && outcomeLine(outcome)
+  return (
+    <section ref={box} className={styles.frame} aria-label={operation.operation} tabIndex={-1}>
+      <CardEyebrow text={outcome ? 'Operasjon' : 'Nuvra vil kjøre en operasjon'} />
+      <div className={styles.call}>{method} {path}</div>
+      {reason && <p>{reason}</p>}
+      {text && <LongCode text={text} />}
+      {cli && <div className={classes(styles.call, styles.muted)}>{cli}</div>}
+      <div className={styles.outcome} style={{ color: line?.color }}><LiveText text={line?.text ?? ''} /></div>
+      {outcome?.state === 'done' && outcome.text && <pre className={styles.code}>{outcome.text.slice(0, mostCode)}</pre>}
+      {!outcome && (
+        <>
+          <p className={styles.muted}>Ingenting er gjort ennå. Den kjøres med din tilgang når du trykker «Kjør».</p>
+          <div className={styles.buttons}>
+            <CardButton
+              title={isPressing ? 'Kjører…' : 'Kjør'}
+              kind="primary"
+              grow
+              disabled={isBlocked}
+              onPress={() => onPress('run')}
+            />
+            <CardButton title="Avvis" disabled={isBlocked} onPress={() => onPress('reject')} />
+          </div>
+        </>
+      )}
+    </section>
+  )
+}
+
+const mostCode = 2000
+
+/** Nobody shall run what they haven't seen, so what is cut says so. */
+function LongCode({ text }: { text: string }) {
+  const [isWhole, setIsWhole] = useState(false)
+  return (
+    <>
+      <pre className={styles.code}>{isWhole ? text : text.slice(0, mostCode)}</pre>
+      {text.length > mostCode && (
+        <Pressable className={styles.more} aria-expanded={isWhole} onPress={() => setIsWhole(!isWhole)}>
+          {isWhole ? 'Vis mindre' : `Viser ${mostCode} av ${text.length} tegn. Vis alt`}
+        </Pressable>
+      )}
+    </>
+  )
+}
+
+function outcomeLine(outcome: OperationOutcome): { text: string; color: string } {
+  const bad = 'var(--bad)'
+  switch (outcome.state) {
+    case 'rejected':
+      return { text: 'Avvist. Ingenting ble endret.', color: 'var(--mut)' }
+    case 'expired':
+      return { text: 'Forslaget er utløpt eller allerede brukt. Be Nuvra om det på nytt.', color: bad }
+    case 'error':
+      return { text: `Kunne ikke kjøre operasjonen: ${outcome.text}`, color: bad }
+    case 'done': {
+      const { ok, status } = outcome
+      if (ok) return { text: `Utført (${status}).`, color: 'var(--ok)' }
+      return status === 401 || status === 403
+        ? { text: `Du har ikke tilgang til dette (${status}) — samme svar som i nettsiden.`, color: bad }
+        : { text: `Zelto svarte ${status}.`, color: bad }
+    }
+  }
+}

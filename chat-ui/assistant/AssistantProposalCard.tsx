@@ -1,0 +1,62 @@
+import { useRef, useState } from 'react'
+import type { FieldChange } from '../../chat-core/assistant/content.ts'
+import { CardButton } from '../cards/controls.tsx'
+import { CardEyebrow } from '../cards/pieces.tsx'
+import { LiveText, useFocusKept } from '../kit/index.ts'
+import styles from './cards.module.css'
+import { DataTable } from './DataTable.tsx'
+
+/** The second press of a double click is no answer to the question that the first one brought. */
+const doubleClickMs = 500
+
+/** A change that the assistant proposes. It is made after a press and a yes. */
+export function AssistantProposalCard({ proposal, diff, applied, applying, onApply, onDismiss }: {
+  proposal: Readonly<Record<string, unknown>>
+  diff: readonly FieldChange[]
+  applied: boolean
+  applying: boolean
+  onApply: () => void
+  onDismiss: () => void
+}) {
+  const box = useRef<HTMLElement>(null)
+  useFocusKept(box)
+  const [askedAt, setAskedAt] = useState<number | null>(null)
+  const isAsking = !applied && (applying || askedAt !== null)
+  const confirm = () => {
+    if (askedAt !== null && Date.now() - askedAt > doubleClickMs) onApply()
+  }
+  return (
+    <section ref={box} className={styles.frame} aria-label="Foreslått endring" tabIndex={-1}>
+      <CardEyebrow text={applied ? 'Endring · utført' : 'Foreslått endring'} />
+      {typeof proposal.table === 'string' && <h3 className={styles.title}>{proposal.table}</h3>}
+      {diff.length > 0 && (
+        <DataTable
+          label="Endringer"
+          titles={['Felt', 'Før', 'Etter']}
+          rows={diff.map(({ after, before, field }) => [field, String(before ?? ''), String(after ?? '')])}
+        />
+      )}
+      <div className={styles.outcome} style={{ color: applied ? 'var(--ok)' : undefined }}>
+        <LiveText text={applied ? 'Utført' : isAsking ? 'Endringen skrives til Zelto i ditt navn. Fortsette?' : ''} />
+      </div>
+      {isAsking && (
+        <div key="asking" className={styles.buttons}>
+          <CardButton
+            title={applying ? 'Utfører…' : 'Ja, bruk endringen'}
+            kind="primary"
+            grow
+            disabled={applying}
+            onPress={confirm}
+          />
+          <CardButton title="Avbryt" disabled={applying} onPress={() => setAskedAt(null)} />
+        </div>
+      )}
+      {!applied && !isAsking && (
+        <div key="offered" className={styles.buttons}>
+          <CardButton title="Bruk" kind="primary" grow onPress={() => setAskedAt(Date.now())} />
+          <CardButton title="Avvis" onPress={onDismiss} />
+        </div>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react'
+import { Icon } from '../icons/index.ts'
+import { Text } from '../kit/index.ts'
+import styles from './assistant.module.css'
+
+export const introduction =
+  'Spør Nuvra om en ordre, finn svar eller planlegg neste steg.'
+  + ' Hun svarer ut fra selskapet du har valgt og det du har tilgang til.'
+
+export function Introduction({ text, children }: { text: string; children?: ReactNode }) {
+  return (
+    <section className={styles.introduction}>
+      <span className={styles.badge}><Icon name="nuvra" size={22} /></span>
+      <Text as="h2" size="sectionTitle" weight="700">Fra prat til fremdrift.</Text>
+      <Text as="p" tone="muted">{text}</Text>
+      {children}
+    </section>
+  )
+}
