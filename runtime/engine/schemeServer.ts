@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
 import {
   constants,
   createSecureServer,
@@ -93,11 +94,16 @@ export async function startSchemeServer(
     }
   }
 
-  /** The engine asks for it by itself; the app's pages know of no such file. */
-  function sendIcon(stream: ServerHttp2Stream): void {
-    const sendNone = () => stream.respond({ ':status': 204 }, { endStream: true })
-    if (icon) stream.respondWithFile(icon, { 'content-type': 'image/png' }, { onError: sendNone })
-    else sendNone()
+  /**
+   * The engine asks for it by itself; the app's pages know of no such file. The picture is sent from memory: Node's own
+   * `respondWithFile` crashes, or fills the memory without end, when the page leaves in the middle.
+   */
+  async function sendIcon(stream: ServerHttp2Stream): Promise<void> {
+    const picture = icon && (await readFile(icon).catch(() => undefined))
+    if (stream.destroyed) return
+    if (!picture) return stream.respond({ ':status': 204 }, { endStream: true })
+    stream.respond({ ':status': 200, 'content-type': 'image/png' })
+    stream.end(picture)
   }
 
   function toRequest(stream: ServerHttp2Stream, headers: IncomingHttpHeaders, url: string, signal: AbortSignal) {
