@@ -34,6 +34,7 @@ export type MeetingJoin = {
   company: string
 }
 
+export type LobbyDecision = 'admit' | 'deny'
 export type LobbyGuest = { guest_id: string; display_name?: string | null; email?: string | null }
 
 /** A link for one guest, who needs no account and doesn't wait. */
@@ -102,6 +103,48 @@ export function endMeetingRoom(client: ApiClient, company: string, code: string)
   return call.post(`${pathOf(code)}/end`, {}, options)
 }
 
+export function decideLobbyGuest(
+  client: ApiClient,
+  company: string,
+  code: string,
+  guestId: string,
+  decision: LobbyDecision,
+): Promise<unknown> {
+  const [call, options] = scoped(client, company)
+  return call.post(`${pathOf(code)}/guests/${encodeURIComponent(guestId)}`, { decision }, options)
+}
+
+export async function fetchMeetingInvites(client: ApiClient, company: string, code: string): Promise<MeetingInvite[]> {
+  const [call, options] = scoped(client, company)
+  return listIn(await call.get(`${pathOf(code)}/invites`, options), 'invites', isInvite)
+}
+
+/** `path` leads into the meeting. The server tells it this once. */
+export async function createMeetingInvite(
+  client: ApiClient,
+  company: string,
+  code: string,
+  displayName: string,
+): Promise<{ invite: MeetingInvite; path: string }> {
+  const [call, options] = scoped(client, company)
+  const body = displayName ? { display_name: displayName } : {}
+  const answer = await call.post<{ invite?: unknown; path?: unknown } | null>(`${pathOf(code)}/invites`, body, options)
+  if (!isInvite(answer?.invite) || typeof answer.path !== 'string') throw emptyAnswer('invite')
+  return { invite: answer.invite, path: answer.path }
+}
+
+export function revokeMeetingInvite(client: ApiClient, company: string, code: string, inviteId: string) {
+  const [call, options] = scoped(client, company)
+  return call.post(`${pathOf(code)}/invites/${encodeURIComponent(inviteId)}/revoke`, {}, options)
+}
+
+/** Answers whether what is said is being written down now. */
+export async function postTranscriptPolicy(client: ApiClient, company: string, code: string, on: boolean) {
+  const [call, options] = scoped(client, company)
+  const answer = await call.post<{ transcript?: { policy?: string } } | null>(`${pathOf(code)}/transcript`, { on }, options)
+  return answer?.transcript?.policy === 'live'
+}
+
 /** Only an answer with a seat lets anybody into the media room. */
 export function readJoin(answer: unknown, known: Pick<MeetingJoin, 'company' | 'role'>): MeetingJoin {
   if (!isRecord(answer) || !isRoom(answer.room)) throw emptyAnswer('room')
@@ -115,6 +158,8 @@ export function readJoin(answer: unknown, known: Pick<MeetingJoin, 'company' | '
     role: role === 'host' || role === 'participant' ? role : known.role,
   }
 }
+
+const isInvite = (value: unknown): value is MeetingInvite => isRecord(value) && typeof value.invite_id === 'string'
 
 export const isRoom = (value: unknown): value is RoomRow =>
   isRecord(value) && typeof value.join_code === 'string' && value.join_code !== ''

@@ -2,6 +2,7 @@ import { DisconnectReason, Room, RoomEvent, setLogLevel, Track, type Participant
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { displayNameFromEmail } from '../text/names.ts'
 import { keepSame } from '../values.ts'
+import type { TranscribedSegment } from './inCall.ts'
 import type { JoinMedia } from './meetingsStore.ts'
 
 /** Somebody in the room, as the screen shows them. The record stays the same while nothing about them changes. */
@@ -18,7 +19,8 @@ export type RoomParticipant = {
 export type PictureKind = 'camera' | 'screen'
 
 export type MediaRoomState = {
-  connected: boolean
+  /** Mine while I am connected. It is another one whenever the others have seen me go and come. */
+  seat: string
   /** Myself first. The one who writes captions is no participant. */
   participants: readonly RoomParticipant[]
   localIdentity: string
@@ -38,6 +40,7 @@ export type Sender = { identity: string; name: string }
 /** What a room tells. None of them is called once the room was left. */
 export type MediaRoomEvents = {
   onData(bytes: Uint8Array, from: Sender, topic: string | undefined): void
+  onTranscription(segments: readonly TranscribedSegment[], speaker: Sender): void
   onLeft(identity: string): void
   /** The connection is over and won't come back. `failed`: it never stood. */
   onGone(how: 'failed' | 'dropped'): void
@@ -49,6 +52,7 @@ export type MediaRoom = StoreApi<MediaRoomState> & {
   join(events: MediaRoomEvents): () => void
   setMicrophone(on: boolean): Promise<void>
   setCamera(on: boolean): Promise<void>
+  setScreenShare(on: boolean): Promise<void>
   /** To everybody, or to one person. */
   send(bytes: Uint8Array, topic: string, to?: string): Promise<void>
   /** Call it from a press. */
@@ -153,6 +157,9 @@ export function createMediaRoom({ url, token, name, media }: {
       room.on(RoomEvent.DataReceived, (bytes, from, _kind, topic) => {
         if (from) events.onData(bytes, { identity: from.identity, name: nameOf(from) }, topic)
       })
+      room.on(RoomEvent.TranscriptionReceived, (segments, speaker) => {
+        if (speaker) events.onTranscription(segments, { identity: speaker.identity, name: nameOf(speaker) })
+      })
       room.on(RoomEvent.ParticipantDisconnected, ({ identity }) => events.onLeft(identity))
       room.on(RoomEvent.Disconnected, reason => {
         // While it connects, `connect` itself tells of the failure.
@@ -169,6 +176,9 @@ export function createMediaRoom({ url, token, name, media }: {
     },
     setMicrophone: on => turn('audio', on, () => room.localParticipant.setMicrophoneEnabled(on)),
     setCamera: on => turn('video', on, () => room.localParticipant.setCameraEnabled(on)),
+    async setScreenShare(on) {
+      await room.localParticipant.setScreenShareEnabled(on, { audio: true })
+    },
     send: (bytes, topic, to) =>
       room.localParticipant.publishData(new Uint8Array(bytes), {
         reliable: true,
@@ -190,7 +200,7 @@ function stateOf(room: Room, localName: string): Omit<MediaRoomState, 'micOn' | 
     }
   }
   return {
-    connected: room.state === 'connected',
+    seat: room.state === 'connected' ? room.localParticipant.sid : '',
     participants: people.map(one => ({
       identity: one.identity,
       name: one.isLocal ? one.name || localName : nameOf(one),

@@ -1,11 +1,14 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import {
-  createMeetingRoom, endMeetingRoom, fetchMeetingRoom, fetchMeetingRooms, joinMeetingRoom, meetingLink,
-  type LobbyGuest, type MeetingJoin, type MeetingRole, type NewRoom, type RoomRow,
+  createMeetingInvite, createMeetingRoom, decideLobbyGuest, endMeetingRoom, fetchMeetingInvites, fetchMeetingRoom,
+  fetchMeetingRooms, joinMeetingRoom, meetingLink, postTranscriptPolicy, revokeMeetingInvite,
+  type LobbyDecision, type LobbyGuest, type MeetingInvite, type MeetingJoin, type MeetingRole, type NewRoom,
+  type RoomRow,
 } from '../api/meetings.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { keepSame } from '../values.ts'
 import type { MeetingAccount } from './account.ts'
+import { createLobby } from './lobby.ts'
 import { refusalText } from './refusals.ts'
 
 /** What the person wants to bring into a meeting. */
@@ -27,6 +30,10 @@ export type PendingMeeting = { code: string; company?: string; title?: string }
 
 export type MeetingsState = {
   rooms: RoomRow[]
+  /** Links for single guests of the active meeting, the newest first. */
+  invites: MeetingInvite[]
+  /** The one that was just made. Nobody can read its link again. */
+  freshInvite: { inviteId: string; link: string } | null
   loading: boolean
   error: string | null
   active: ActiveMeeting | null
@@ -45,11 +52,20 @@ export type MeetingsState = {
   adopt(join: MeetingJoin, media?: JoinMedia): void
   /** Fetches what the server knows of the meeting. */
   poll(): Promise<void>
+  /** Lets a guest in or turns them away. A refusal stands in `error`, and the guest waits again. */
+  decide(guestId: string, decision: LobbyDecision): Promise<void>
+  /** Answers whether the meeting is being written down now. Rejects with the server's failure. */
+  setTranscribed(on: boolean): Promise<boolean>
   leave(): void
   /** Ends the meeting for everybody. Rejects with a text for the person, also in `error`. */
   end(): Promise<void>
   /** The link that everybody may have. Empty outside a meeting. */
   inviteLink(): string
+  loadInvites(): Promise<void>
+  /** Makes a link for one guest and answers it. Rejects with a text for the person. */
+  mintInvite(displayName?: string): Promise<string>
+  revokeInvite(inviteId: string): Promise<void>
+  clearFreshInvite(): void
   clearError(): void
   /** Another account opens. */
   reset(): void
@@ -59,6 +75,8 @@ export type MeetingsStore = StoreApi<MeetingsState>
 
 export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
   const client = () => account.getState().client
+
+  let lobby = createLobby()
 
   return createStore<MeetingsState>()((set, get) => {
     /** Changes the meeting that an answer is about, if the person is still in it. */
@@ -114,24 +132,50 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
       adopt(join, media = {}) {
         const { company, role, room } = join
         const active = { ...media, code: room.join_code, company, join, room, role, lobby: [] }
-        set({ active, pending: null, joining: false, error: null })
+        const isSame = isSameMeeting(get().active, active)
+        if (!isSame) lobby = createLobby()
+        set({ active, pending: null, joining: false, error: null, ...(!isSame && noInvites) })
         void get().poll()
       },
 
       async poll() {
         const { active: meeting } = get()
         if (!meeting) return
+        const takeLobby = lobby.ask()
         const answer = await fetchMeetingRoom(client(), meeting.company, meeting.code).catch(() => null)
         if (!answer) return
         change(meeting, ({ room, role }) => ({
           room: answer.room ?? room,
           role: answer.role ?? role,
-          lobby: answer.lobby ?? [],
+          lobby: takeLobby(answer.lobby ?? []),
         }))
       },
 
+      async decide(guestId, decision) {
+        const { active: meeting } = get()
+        if (!meeting) return
+        const here = lobby
+        set({ error: null })
+        change(meeting, () => ({ lobby: here.decide(guestId) }))
+        try {
+          await decideLobbyGuest(client(), meeting.company, meeting.code, guestId, decision)
+          here.settle(guestId, true)
+          void get().poll()
+        } catch (failure) {
+          const waiting = here.settle(guestId, false)
+          if (!isSameMeeting(get().active, meeting)) return
+          change(meeting, () => ({ lobby: waiting }))
+          set({ error: refusalText(failure, 'Kunne ikke oppdatere lobbyen') })
+        }
+      },
+
+      async setTranscribed(on) {
+        const { active: meeting } = get()
+        return meeting !== null && postTranscriptPolicy(client(), meeting.company, meeting.code, on)
+      },
+
       leave() {
-        set({ active: null, pending: null, error: null })
+        set({ active: null, pending: null, error: null, ...noInvites })
         void get().refresh()
       },
 
@@ -154,6 +198,38 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
         return active && session ? meetingLink(session.baseUrl, active.code) : ''
       },
 
+      async loadInvites() {
+        const { active: meeting } = get()
+        if (!meeting) return
+        const invites = await fetchMeetingInvites(client(), meeting.company, meeting.code).catch(() => null)
+        if (invites && isSameMeeting(get().active, meeting)) set({ invites })
+      },
+
+      async mintInvite(displayName = '') {
+        const { active: meeting } = get()
+        const { session } = account.getState()
+        if (!meeting || !session) throw new Error('Ikke i et møte')
+        const { company, code } = meeting
+        const { invite, path } = await createMeetingInvite(client(), company, code, displayName.trim())
+        const { invite_id: inviteId } = invite
+        const link = session.baseUrl.replace(/\/+$/, '') + path
+        if (isSameMeeting(get().active, meeting)) {
+          const others = get().invites.filter(one => one.invite_id !== inviteId)
+          set({ invites: [invite, ...others], freshInvite: { inviteId, link } })
+        }
+        return link
+      },
+
+      async revokeInvite(inviteId) {
+        const { active: meeting } = get()
+        if (!meeting) return
+        // The list tells whether it worked.
+        await revokeMeetingInvite(client(), meeting.company, meeting.code, inviteId).catch(() => undefined)
+        if (get().freshInvite?.inviteId === inviteId) set({ freshInvite: null })
+        await get().loadInvites()
+      },
+
+      clearFreshInvite: () => set({ freshInvite: null }),
       clearError: () => set({ error: null }),
       reset: () => set(nothing),
     }
@@ -164,7 +240,16 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
 export const isMeetingShown = ({ active, pending }: Pick<MeetingsState, 'active' | 'pending'>) =>
   active !== null || pending !== null
 
-const nothing = { rooms: [], error: null, active: null, pending: null, joining: false }
+const noInvites = { invites: [], freshInvite: null }
+const nothing = { rooms: [], error: null, active: null, pending: null, joining: false, ...noInvites }
+
+/** Whether somebody can still come in with it. */
+export function inviteStatusText(invite: MeetingInvite, now: number): string {
+  const { expires_at: end, max_uses: most = 0, revoked_at: revoked, used_count: used = 0 } = invite
+  if (revoked) return 'trukket tilbake'
+  if (Date.parse(end ?? '') <= now) return 'utløpt'
+  return most > 0 && used >= most ? 'oppbrukt' : 'aktiv'
+}
 
 const isSameMeeting = (active: ActiveMeeting | null, meeting: ActiveMeeting): active is ActiveMeeting =>
   active !== null && active.code === meeting.code && active.company === meeting.company

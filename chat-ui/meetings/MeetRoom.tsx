@@ -1,11 +1,14 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useStore } from 'zustand'
+import { createInCall, type InCall } from '../../chat-core/meetings/inCall.ts'
 import { createMediaRoom, type MediaRoom, type MediaRoomEvents } from '../../chat-core/meetings/mediaRoom.ts'
 import type { ActiveMeeting } from '../../chat-core/meetings/meetingsStore.ts'
+import { meetingTopic } from '../../chat-core/meetings/signals.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useHost } from '../host.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import { MeetingAudio } from './MeetingAudio.tsx'
+import type { TranscriptState } from './MeetingMoreMenu.tsx'
 import { MeetingRoom, type RoomActions } from './MeetingRoom.tsx'
 import { OutgoingCallStatus } from './OutgoingCallStatus.tsx'
 import type { RenderVideo } from './ParticipantTile.tsx'
@@ -18,7 +21,12 @@ export type MeetRoomProps = { meeting: ActiveMeeting; onLeave: () => void }
 /** Goes into the media room of a meeting and shows it. Each meeting has a screen of its own: give it the token as key. */
 export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
   const { calls, meetings } = useStores()
+  const me = useChat(state => state.me)
   const [notice, showNotice] = useNotice()
+  const [room] = useState(() => {
+    const { join, ...media } = meeting
+    return createMediaRoom({ url: join.livekit_url, token: join.token, name: displayNameFromEmail(me), media })
+  })
   const exit = useRef<'none' | 'ending' | 'gone' | 'left'>('none')
 
   function leave(error?: string) {
@@ -39,9 +47,19 @@ export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
       else exit.current = 'none'
     }
   }
-  const room = useMediaRoom(meeting, {
-    onData() {},
-    onLeft() {},
+  const [inCall] = useState(() => createInCall({
+    publish: (bytes, to) => void room.send(bytes, meetingTopic, to).catch(() => undefined),
+    me: () => room.getState().participants[0]!,
+    host: () => `u:${(meetings.getState().active ?? meeting).room.created_by?.toLowerCase()}`,
+    onAskedToMute() {
+      void room.setMicrophone(false)
+      showNotice('Verten ba deg dempe deg.')
+    },
+  }))
+  useMediaRoom(room, {
+    onData: (bytes, from, topic) => (!topic || topic === meetingTopic) && inCall.onFrame(bytes, from),
+    onTranscription: inCall.onTranscription,
+    onLeft: inCall.onParticipantLeft,
     onGone(how) {
       if (how === 'failed') return leave('Fikk ikke kontakt med møtet. Prøv igjen, eller åpne møtet i nettleseren.')
       // The server closes the room before it says that the meeting has ended.
@@ -55,7 +73,8 @@ export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
     return () => clearInterval(timer)
   }, [meetings])
 
-  return <Room {...{ meeting, room, notice, showNotice, end }} leave={() => leave()} />
+  useGreeting(room, inCall)
+  return <Room {...{ meeting, room, inCall, notice, showNotice, end }} leave={() => leave()} />
 }
 
 const droppedText = 'Forbindelsen til møtet falt.'
@@ -65,40 +84,61 @@ const startTexts = {
   camera: 'Kameraet kunne ikke startes. Kontroller kameratilgangen og prøv kameraknappen igjen.',
 }
 
-function Room({ meeting, room, notice, showNotice, leave, end }: {
+type RoomProps = {
   meeting: ActiveMeeting
   room: MediaRoom
+  inCall: InCall
   notice: string
   showNotice: (text: string) => void
   leave: () => void
   end: () => Promise<void>
-}) {
+}
+
+function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomProps) {
   const { meetings } = useStores()
   const { copyText } = useHost()
-  const participants = useStore(room, state => state.participants)
-  const micOn = useStore(room, state => state.micOn)
-  const cameraOn = useStore(room, state => state.cameraOn)
+  const { participants, localIdentity, micOn, cameraOn } = useStore(room)
+  const { captions, ...state } = useStore(inCall)
+  const transcript = useTranscript(room, showNotice)
   const isHost = meeting.role === 'host'
   const renderVideo = useCallback<RenderVideo>(
     ({ identity }, kind, look) => <ParticipantVideo {...{ room, identity, kind }} {...look} />,
     [room],
   )
 
+  async function copy(text: string, done: string) {
+    if (!text) return
+    try {
+      await copyText?.(text)
+      showNotice(done)
+    } catch {
+      showNotice('Kunne ikke kopiere. Prøv igjen.')
+    }
+  }
+  const orTell = (change: Promise<void>, text: string) => void change.catch(() => showNotice(text))
   const actions: RoomActions = {
-    toggleMic: () => void room.setMicrophone(!micOn).catch(() =>
-      showNotice('Mikrofonen kunne ikke startes. Kontroller mikrofontilgangen.')),
-    toggleCamera: () => void room.setCamera(!cameraOn).catch(() =>
-      showNotice('Kameraet kunne ikke startes. Kontroller kameratilgangen.')),
-    async invite() {
-      const link = meetings.getState().inviteLink()
-      if (!link) return
-      try {
-        await copyText?.(link)
-        showNotice('Møtelenka er kopiert. Lim den inn der gjesten skal få den.')
-      } catch {
-        showNotice('Kunne ikke kopiere. Prøv igjen.')
-      }
+    toggleMic: () =>
+      orTell(room.setMicrophone(!micOn), 'Mikrofonen kunne ikke startes. Kontroller mikrofontilgangen.'),
+    toggleCamera: () => orTell(room.setCamera(!cameraOn), 'Kameraet kunne ikke startes. Kontroller kameratilgangen.'),
+    toggleScreenShare: () => orTell(
+      room.setScreenShare(!participants[0]?.sharingScreen),
+      'Skjermdelingen ble ikke startet. Velg en skjerm eller et vindu, og kontroller appens tilgang til skjermopptak.',
+    ),
+    sendChat: inCall.sendChat,
+    react: inCall.react,
+    toggleHand: inCall.toggleHand,
+    askToMute: inCall.askToMute,
+    async admitGuest(guestId, decision) {
+      await meetings.getState().decide(guestId, decision)
+      const { error } = meetings.getState()
+      if (error) showNotice(error)
     },
+    invite: () =>
+      void copy(meetings.getState().inviteLink(), 'Møtelenka er kopiert. Lim den inn der gjesten skal få den.'),
+    copyInvite: () => void copy(meetings.getState().inviteLink(), 'Møtelenka er kopiert.'),
+    shareInviteLink: link => void copy(link, 'Lenka er kopiert. Den kan ikke leses opp igjen — lim den inn nå.'),
+    toggleTranscript: transcript.toggle,
+    copyTranscript: text => void copy(text, 'Teksten er kopiert.'),
     leave,
     end: () => void end(),
   }
@@ -108,6 +148,11 @@ function Room({ meeting, room, notice, showNotice, leave, end }: {
       code={meeting.code}
       isHost={isHost}
       participants={participants}
+      localIdentity={localIdentity}
+      state={state}
+      captions={captions}
+      transcript={transcript.state}
+      lobby={meeting.lobby}
       micEnabled={micOn}
       cameraEnabled={cameraOn}
       headerExtra={(
@@ -119,18 +164,17 @@ function Room({ meeting, room, notice, showNotice, leave, end }: {
       notice={notice}
       renderVideo={renderVideo}
       actions={actions}
+      onPruneReactions={inCall.prune}
+      onPanelChange={panel => inCall.setChatOpen(panel === 'chat')}
+      onTogglePin={inCall.togglePin}
     />
   )
 }
 
 /** In the room for as long as the component is drawn. */
-function useMediaRoom({ join, ...media }: ActiveMeeting, events: MediaRoomEvents): MediaRoom {
-  const me = useChat(state => state.me)
-  const [room] = useState(() => {
-    const { livekit_url: url, token } = join
-    return createMediaRoom({ url, token, name: displayNameFromEmail(me), media })
-  })
+function useMediaRoom(room: MediaRoom, events: MediaRoomEvents): void {
   const onData = useEffectEvent(events.onData)
+  const onTranscription = useEffectEvent(events.onTranscription)
   const onLeft = useEffectEvent(events.onLeft)
   const onGone = useEffectEvent(events.onGone)
   const onMediaError = useEffectEvent(events.onMediaError)
@@ -138,13 +182,53 @@ function useMediaRoom({ join, ...media }: ActiveMeeting, events: MediaRoomEvents
     () =>
       room.join({
         onData: (...given) => onData(...given),
+        onTranscription: (...given) => onTranscription(...given),
         onLeft: identity => onLeft(identity),
         onGone: how => onGone(how),
         onMediaError: device => onMediaError(device),
       }),
     [room],
   )
-  return room
+}
+
+const GREETING_MS = 400
+
+/** Whenever the others see me come: at first, and after a connection that broke. */
+function useGreeting(room: MediaRoom, inCall: InCall): void {
+  const seat = useStore(room, state => state.seat)
+  useEffect(() => {
+    if (!seat) return
+    const timer = setTimeout(inCall.greet, GREETING_MS)
+    return () => clearTimeout(timer)
+  }, [seat, inCall])
+}
+
+/** Whether the meeting is being written down. Who writes is in the room, so everybody sees the same. */
+function useTranscript(room: MediaRoom, showNotice: (text: string) => void) {
+  const { meetings } = useStores()
+  const isListening = useStore(room, state => state.isTranscribed)
+  const [isAsked, setIsAsked] = useState(false)
+  const state: TranscriptState = isListening ? 'listening' : isAsked ? 'requested' : 'off'
+  const wasListening = useRef(false)
+  useEffect(() => {
+    // Somebody else may have switched it off.
+    if (wasListening.current && !isListening) setIsAsked(false)
+    wasListening.current = isListening
+  }, [isListening])
+
+  async function change() {
+    const on = state === 'off'
+    setIsAsked(on)
+    try {
+      setIsAsked(await meetings.getState().setTranscribed(on))
+    } catch {
+      setIsAsked(!on)
+      showNotice(on
+        ? 'Teksting er ikke slått på for dette selskapet.'
+        : 'Tekstingen kunne ikke slås av. Prøv igjen.')
+    }
+  }
+  return { state, toggle: () => void change() }
 }
 
 const NOTICE_MS = 4_000

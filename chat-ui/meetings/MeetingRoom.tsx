@@ -1,13 +1,39 @@
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
+import type { LobbyDecision, LobbyGuest } from '../../chat-core/api/meetings.ts'
+import type { Captions } from '../../chat-core/meetings/captions.ts'
 import type { RoomParticipant } from '../../chat-core/meetings/mediaRoom.ts'
-import { LiveText, PillButton, ScrollArea, Text, useWindowSize } from '../kit/index.ts'
-import { chunkRows, gridOf, meetingWideMinWidth, mostTilesInView } from './layout.ts'
+import type { InCallState, ReactionEmoji } from '../../chat-core/meetings/signals.ts'
+import { classes, LiveText, PillButton, Text, useWindowSize, type Point } from '../kit/index.ts'
+import { CaptionOverlay, TranscriptPanel } from './Captions.tsx'
+import { InviteLinksPanel } from './InviteLinksPanel.tsx'
+import { focusIdentity, meetingWideMinWidth } from './layout.ts'
+import { LobbyPanel } from './LobbyPanel.tsx'
+import { MeetingChatPanel } from './MeetingChatPanel.tsx'
 import { MeetingControlBar, type MeetingControlBarProps } from './MeetingControlBar.tsx'
+import { MeetingMoreMenu, type MenuChoice, type TranscriptState } from './MeetingMoreMenu.tsx'
 import styles from './MeetingRoom.module.css'
 import { MeetingTheme } from './MeetingTheme.tsx'
-import { ParticipantTile, type RenderVideo } from './ParticipantTile.tsx'
+import { countText, ParticipantsPanel } from './ParticipantsPanel.tsx'
+import type { RenderVideo } from './ParticipantTile.tsx'
+import { ReactionToasts } from './ReactionToasts.tsx'
+import { RingInPanel } from './RingInPanel.tsx'
+import { Stage } from './Stage.tsx'
 
-export type RoomActions = MeetingControlBarProps['actions'] & { invite(): void }
+export type RoomPanel = 'none' | 'chat' | 'people' | 'transcript' | 'invite' | 'ring-in'
+
+export type RoomActions = MeetingControlBarProps['actions'] & {
+  sendChat(text: string): void
+  react(emoji: ReactionEmoji): void
+  askToMute(identity: string): void
+  admitGuest(guestId: string, decision: LobbyDecision): void
+  /** Copies the link that everybody may have. */
+  invite(): void
+  copyInvite(): void
+  /** Copies the link of one guest. */
+  shareInviteLink(link: string): void
+  toggleTranscript(): void
+  copyTranscript(text: string): void
+}
 
 export type MeetingRoomProps = {
   title: string
@@ -15,6 +41,11 @@ export type MeetingRoomProps = {
   isHost: boolean
   /** Myself first. */
   participants: readonly RoomParticipant[]
+  localIdentity: string
+  state: InCallState
+  captions: Captions
+  transcript: TranscriptState
+  lobby: readonly LobbyGuest[]
   micEnabled: boolean
   cameraEnabled: boolean
   /** Stands under the header. */
@@ -22,56 +53,138 @@ export type MeetingRoomProps = {
   notice: string
   renderVideo: RenderVideo
   actions: RoomActions
+  onPruneReactions: (now: number) => void
+  onPanelChange: (panel: RoomPanel) => void
+  /** '' shows everybody alike. */
+  onTogglePin: (identity: string) => void
 }
 
 /** The whole meeting, drawn from nothing but its inputs. */
-export function MeetingRoom({
-  title, code, isHost, participants, micEnabled, cameraEnabled, headerExtra, notice, renderVideo, actions,
-}: MeetingRoomProps) {
-  const isWide = useWindowSize().width >= meetingWideMinWidth
+export function MeetingRoom(props: MeetingRoomProps) {
+  const {
+    title, code, isHost, participants, localIdentity, state, captions, transcript, lobby, headerExtra, notice,
+    renderVideo, actions, onPruneReactions, onPanelChange, onTogglePin,
+  } = props
+  const { width, height } = useWindowSize()
+  const isWide = width >= meetingWideMinWidth
+  const [panel, setPanel] = useState<RoomPanel>('none')
+  const [menu, setMenu] = useState<Point | null>(null)
+
+  function show(next: RoomPanel) {
+    setPanel(next)
+    onPanelChange(next)
+  }
+  const toggle = (wanted: RoomPanel) => show(panel === wanted ? 'none' : wanted)
+  function choose(choice: MenuChoice) {
+    switch (choice) {
+      case 'layout':
+        return onTogglePin(state.layout === 'grid' ? (focusIdentity(state, participants) ?? localIdentity) : '')
+      case 'captions':
+        return actions.toggleTranscript()
+      case 'copy-link':
+        actions.copyInvite()
+        return setMenu(null)
+      default:
+        setMenu(null)
+        return show(choice)
+    }
+  }
   return (
     <MeetingTheme>
       <header className={styles.header}>
         <div className={styles.titles}>
           <Text as="h1" size="sectionTitle" weight="600" lines={1}>{title || 'Møte'}</Text>
-          <Text as="p" size="meta" tone="muted" lines={1}>
-            {participants.length} {participants.length === 1 ? 'deltaker' : 'deltakere'} · kode {code}
-          </Text>
+          <Text as="p" size="meta" tone="muted" lines={1}>{countText(participants.length)} · kode {code}</Text>
         </div>
         <PillButton icon="invite" label="Inviter" onPress={actions.invite} />
       </header>
+      {state.recording && <p className={styles.recording} role="status">Møtet blir tatt opp</p>}
+      {isHost && <LobbyPanel guests={lobby} onDecide={actions.admitGuest} />}
       {headerExtra}
       <div className={notice ? styles.notice : undefined}><LiveText text={notice} /></div>
-      <main className={styles.stage}>
-        <Tiles participants={participants} renderVideo={renderVideo} />
-      </main>
-      <MeetingControlBar {...{ micEnabled, cameraEnabled, isHost, actions }} compact={!isWide} />
+      <HandsRead hands={state.hands} participants={participants} />
+      <div className={classes(styles.body, isWide && styles.wide)}>
+        <main className={styles.stage}>
+          <Stage {...{ participants, state, renderVideo, onTogglePin }} />
+          <div className={styles.over}>
+            <ReactionToasts reactions={state.reactions} onPrune={onPruneReactions} />
+            <CaptionOverlay captions={captions} lines={isWide ? 3 : 2} />
+          </div>
+        </main>
+        {panel !== 'none' && (
+          <aside className={styles.panel} style={isWide ? undefined : { height: Math.min(360, height * 0.45) }}>
+            <PanelContent key={panel} {...props} panel={panel} onClose={() => show('none')} />
+          </aside>
+        )}
+      </div>
+      <MeetingControlBar
+        micEnabled={props.micEnabled}
+        cameraEnabled={props.cameraEnabled}
+        screenShareEnabled={participants.some(one => one.isLocal && one.sharingScreen)}
+        handRaised={state.hands.includes(localIdentity)}
+        recording={state.recording}
+        chatUnread={state.unread}
+        participantCount={participants.length}
+        isHost={isHost}
+        compact={!isWide}
+        actions={actions}
+        onOpenChat={() => toggle('chat')}
+        onOpenParticipants={() => toggle('people')}
+        onOpenMore={setMenu}
+      />
+      {menu && (
+        <MeetingMoreMenu
+          at={menu}
+          isHost={isHost}
+          layout={state.layout}
+          transcript={transcript}
+          hasTranscript={transcript === 'listening' || captions.length > 0}
+          onChoose={choose}
+          onClose={() => setMenu(null)}
+        />
+      )}
     </MeetingTheme>
   )
 }
 
-function Tiles({ participants, renderVideo }: Pick<MeetingRoomProps, 'participants' | 'renderVideo'>) {
-  const window = useWindowSize()
-  const { columns, tileWidth, tileHeight } = gridOf(participants.length, window)
-  const isCompact = window.width < meetingWideMinWidth
-  const tileOf = (participant: RoomParticipant, compact: boolean) =>
-    <ParticipantTile key={participant.identity} {...{ participant, renderVideo, compact }} />
-  if (participants.length <= mostTilesInView) {
-    return (
-      <div className={styles.rows}>
-        {chunkRows(participants, columns).map((row, index) => (
-          <div key={index} className={styles.row}>{row.map(one => tileOf(one, isCompact))}</div>
-        ))}
-      </div>
-    )
+function PanelContent({ panel, onClose, ...props }: MeetingRoomProps & {
+  panel: Exclude<RoomPanel, 'none'>
+  onClose: () => void
+}) {
+  const { actions, captions, isHost, participants, state, transcript, onTogglePin } = props
+  switch (panel) {
+    case 'chat':
+      return <MeetingChatPanel lines={state.chat} onSend={actions.sendChat} onReact={actions.react} onClose={onClose} />
+    case 'people':
+      return (
+        <ParticipantsPanel
+          participants={participants}
+          hands={state.hands}
+          pinned={state.pinned}
+          isHost={isHost}
+          onAskToMute={actions.askToMute}
+          onPin={onTogglePin}
+          onClose={onClose}
+        />
+      )
+    case 'transcript':
+      return (
+        <TranscriptPanel
+          captions={captions}
+          isListening={transcript === 'listening'}
+          onCopy={actions.copyTranscript}
+          onClose={onClose}
+        />
+      )
+    case 'invite':
+      return <InviteLinksPanel onShare={actions.shareInviteLink} onClose={onClose} />
+    case 'ring-in':
+      return <RingInPanel present={participants.map(one => one.identity)} onClose={onClose} />
   }
-  return (
-    <ScrollArea className={styles.grid} label="Deltakere">
-      {participants.map(one => (
-        <div key={one.identity} className={styles.cell} style={{ width: tileWidth, height: tileHeight }}>
-          {tileOf(one, true)}
-        </div>
-      ))}
-    </ScrollArea>
-  )
+}
+
+/** Tells people who hear the page that somebody wants to speak. */
+function HandsRead({ hands, participants }: Pick<InCallState, 'hands'> & Pick<MeetingRoomProps, 'participants'>) {
+  const last = participants.find(one => one.identity === hands.at(-1))
+  return <LiveText hidden text={last && !last.isLocal ? `${last.name} rekker opp hånda` : ''} />
 }

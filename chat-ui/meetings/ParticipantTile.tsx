@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import type { PictureKind, RoomParticipant } from '../../chat-core/meetings/mediaRoom.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, Text } from '../kit/index.ts'
+import { classes, Pressable, Text } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import { InitialsAvatar } from './InitialsAvatar.tsx'
 import styles from './ParticipantTile.module.css'
@@ -12,23 +12,40 @@ export type RenderVideo = (
   look: { mirror: boolean; fit: 'cover' | 'contain' },
 ) => ReactNode
 
-export type ParticipantTileProps = { participant: RoomParticipant; renderVideo: RenderVideo; compact?: boolean }
+export type ParticipantTileProps = {
+  participant: RoomParticipant
+  renderVideo: RenderVideo
+  /** The place in the queue of raised hands; 0 while the hand is down. */
+  handPosition: number
+  pinned: boolean
+  compact: boolean
+  onPress: (identity: string) => void
+}
 
 /** One person in the meeting. Draws again only when something about them changes. */
-export const ParticipantTile = memo(function ParticipantTile({ participant, renderVideo, compact }: ParticipantTileProps) {
+export const ParticipantTile = memo(function ParticipantTile({
+  participant, renderVideo, handPosition, pinned, compact, onPress,
+}: ParticipantTileProps) {
   renderProbe('ParticipantTile')
-  const { cameraOn, isLocal, isSpeaking, micEnabled, name } = participant
+  const { cameraOn, identity, isLocal, isSpeaking, micEnabled, name } = participant
+  const label = isLocal ? 'Du' : name
   return (
-    <section className={classes(styles.tile, compact && styles.compact)} aria-label={isLocal ? 'Du' : name}>
-      <div className={styles.status}>
+    <Pressable
+      className={classes(styles.tile, compact && styles.compact)}
+      aria-label={pinned ? `${label}, festet` : label}
+      onPress={() => onPress(identity)}
+    >
+      <span className={styles.status}>
         {!micEnabled && <Icon name="mic-off" size={14} />}
-        <Text lines={1}>{isLocal ? 'Du' : name}</Text>
-      </div>
-      <div className={classes(styles.picture, isSpeaking && styles.speaking)}>
+        {handPosition > 0 && <span className={styles.hand}><Icon name="hand" size={14} />{handPosition}</span>}
+        {pinned && <Icon name="pin" size={14} />}
+        <Text lines={1}>{label}</Text>
+      </span>
+      <span className={classes(styles.picture, isSpeaking && styles.speaking)}>
         {cameraOn
           ? renderVideo(participant, 'camera', { mirror: isLocal, fit: 'cover' })
           : <InitialsAvatar name={name} size={compact ? 48 : 96} />}
-      </div>
-    </section>
+      </span>
+    </Pressable>
   )
 })

@@ -1,4 +1,6 @@
 /** How the pictures of a meeting share the window. */
+import type { RoomParticipant } from '../../chat-core/meetings/mediaRoom.ts'
+import type { InCallState } from '../../chat-core/meetings/signals.ts'
 import type { Size } from '../kit/index.ts'
 
 export const meetingWideMinWidth = 860
@@ -20,4 +22,15 @@ export function chunkRows<Item>(list: readonly Item[], size: number): Item[][] {
   const rows: Item[][] = []
   for (let start = 0; start < list.length; start += size) rows.push(list.slice(start, start + size))
   return rows
+}
+
+/** Who has the stage: the pinned one, else whoever shares a screen, else whoever speaks. Null shows everybody alike. */
+export function focusIdentity(
+  { layout, pinned }: Pick<InCallState, 'layout' | 'pinned'>,
+  participants: readonly Pick<RoomParticipant, 'identity' | 'isLocal' | 'isSpeaking' | 'sharingScreen'>[],
+): string | null {
+  const sharer = participants.find(one => one.sharingScreen)
+  if (layout === 'grid' && !sharer) return null
+  const speaker = participants.find(one => one.isSpeaking && !one.isLocal)
+  return pinned ?? sharer?.identity ?? speaker?.identity ?? null
 }

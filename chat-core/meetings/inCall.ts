@@ -1,0 +1,124 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { systemClock, type Clock } from '../clock.ts'
+import { upsertCaptionSegment, type Captions } from './captions.ts'
+import type { Sender } from './mediaRoom.ts'
+import {
+  applyMeetingSignal, clearMeetingUnread, decodeMeetingSignal, dropParticipant, encodeMeetingSignal, helloReplies,
+  initialInCallState, newSignalId, pruneReactions, setMeetingLayout, toggleMeetingPin,
+  type InCallState, type MeetingSignal, type ReactionEmoji,
+} from './signals.ts'
+
+/** Hands are told in their order, so that whoever comes late sees the same queue as everybody else. */
+const TURN_MS = 150
+const LAST_TURN_MS = 1500
+
+export type InCallWorld = {
+  /** To everybody, or to one person. */
+  publish(bytes: Uint8Array, to?: string): void
+  me(): Sender
+  /** The identity of the host. */
+  host(): string
+  onAskedToMute(): void
+  clock?: Clock
+}
+
+export type TranscribedSegment = { id: string; text: string; final: boolean }
+
+export type InCall = StoreApi<InCallState & { captions: Captions }> & {
+  onFrame(bytes: Uint8Array, from: Sender): void
+  onTranscription(segments: readonly TranscribedSegment[], speaker: Sender): void
+  onParticipantLeft(identity: string): void
+  /** Call it whenever the others see me come. */
+  greet(): void
+  prune(now: number): void
+  setChatOpen(open: boolean): void
+  sendChat(text: string): void
+  react(emoji: ReactionEmoji): void
+  toggleHand(): void
+  askToMute(identity: string): void
+  /** Puts somebody on the stage, or takes them away; '' shows everybody alike. */
+  togglePin(identity: string): void
+}
+
+/** Chat, hands, reactions and captions of one meeting, as long as somebody is in it. */
+export function createInCall({ publish, me, host, onAskedToMute, clock = systemClock }: InCallWorld): InCall {
+  const store = createStore<InCallState & { captions: Captions }>()(() => ({ ...initialInCallState, captions: [] }))
+  let chatOpen = false
+  let handRaised = false
+
+  const change = (next: (state: InCallState) => InCallState) => store.setState(state => next(state))
+  const send = (signal: MeetingSignal) => publish(encodeMeetingSignal(signal))
+  const reduce = (signal: MeetingSignal, { identity, name }: Sender, mine: boolean) =>
+    change(state =>
+      applyMeetingSignal(state, { signal, identity, name, mine, at: clock.now(), chatOpen: mine || chatOpen }))
+  const sendAsMine = (signal: MeetingSignal) => {
+    send(signal)
+    reduce(signal, me(), true)
+  }
+
+  return {
+    ...store,
+
+    onFrame(bytes, from) {
+      const signal = decodeMeetingSignal(bytes)
+      if (!signal) return
+      const mine = from.identity === me().identity
+      const isFromHost = from.identity === host()
+      if (signal.t === 'mute' && !mine && isFromHost) onAskedToMute()
+      // Nobody else can say whether the meeting is being recorded.
+      if (signal.t === 'rec' && !isFromHost) return
+      reduce(signal, from, mine)
+      if (mine) return
+      // This client never records.
+      const replies = helloReplies(signal, { handRaised, recording: false, isHost: false })
+      if (replies.length === 0) return
+      const turn = Math.max(0, store.getState().hands.indexOf(me().identity))
+      clock.setTimeout(() => replies.forEach(send), Math.min(turn * TURN_MS, LAST_TURN_MS))
+    },
+
+    onTranscription(segments, { identity, name }) {
+      store.setState(({ captions }) => ({
+        captions: segments.reduce<Captions>(
+          (all, { id, text, final }) =>
+            upsertCaptionSegment(all, {
+              id, text, final, speakerIdentity: identity, speakerName: name, at: clock.now(),
+            }),
+          captions,
+        ),
+      }))
+    },
+
+    onParticipantLeft: identity => change(state => dropParticipant(state, identity)),
+
+    greet() {
+      send({ t: 'hello' })
+      if (!handRaised) return
+      // The others have seen it go with me. It comes back last, for them and for me.
+      clock.setTimeout(() => {
+        if (!handRaised) return
+        change(state => ({ ...state, hands: state.hands.filter(hand => hand !== me().identity) }))
+        sendAsMine({ t: 'hand', up: true })
+      }, LAST_TURN_MS + TURN_MS)
+    },
+
+    prune: now => change(state => pruneReactions(state, now)),
+    setChatOpen(open) {
+      chatOpen = open
+      if (open) change(clearMeetingUnread)
+    },
+    sendChat(text) {
+      const trimmed = text.trim()
+      if (trimmed) sendAsMine({ t: 'chat', id: newSignalId(), text: trimmed })
+    },
+    react: emoji => sendAsMine({ t: 'react', emoji }),
+    toggleHand() {
+      handRaised = !handRaised
+      sendAsMine({ t: 'hand', up: handRaised })
+    },
+    askToMute(identity) {
+      if (identity !== me().identity) publish(encodeMeetingSignal({ t: 'mute' }), identity)
+    },
+    togglePin: identity =>
+      change(state => (identity ? toggleMeetingPin(state, identity) : setMeetingLayout(state, 'grid'))),
+  }
+}
