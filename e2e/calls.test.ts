@@ -1,5 +1,4 @@
 import type { Page } from 'playwright-core'
-import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
 import { message, openConversation, press } from './support/page.ts'
 
@@ -25,6 +24,16 @@ test('a colleague is called, answers, and both see and hear each other', async (
   await jonas.getByRole('alert', { name: 'Videosamtale fra Ingrid Aune' }).waitFor()
   await press(jonas, 'Svar')
   await Promise.all([ingrid, jonas].flatMap(page => [seesPictures(page, 2), hears(page)]))
+
+  await press(jonas, 'Rekk opp hånda')
+  await press(ingrid, 'Deltakere')
+  await ingrid.getByText('Hånd oppe · nummer 1').waitFor()
+  await press(jonas, /^Chat$/)
+  await jonas.getByRole('textbox', { name: 'Melding til møtet' }).fill('Hører du meg?')
+  await jonas.keyboard.press('Enter')
+  await press(ingrid, /^Chat$/)
+  await ingrid.getByRole('log').getByText('Hører du meg?').waitFor()
+
   await press(jonas, 'Forlat møtet')
   await openConversation(jonas, 'Ingrid Aune')
   await seesPictures(ingrid, 1)
@@ -35,5 +44,5 @@ test('a colleague is called, answers, and both see and hear each other', async (
   await ingrid.getByText('Jonas Berg avslo').waitFor()
   await message(jonas, '📞 Tapt anrop — Jonas Berg svarte ikke.').waitFor()
   await press(ingrid, 'Avslutt møtet')
-  expect(await message(ingrid, '📞 Tapt anrop').count()).toBe(1)
+  await message(ingrid, '📞 Tapt anrop').waitFor()
 })

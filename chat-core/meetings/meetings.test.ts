@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ENVIRONMENTS } from '../../common/settings.ts'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
 import type { ConversationRef } from '../api/types.ts'
 import type { ChatStore, ChatWorld } from '../chat/chatStore.ts'
@@ -154,6 +155,38 @@ test('whoever starts a call reads why it failed', async () => {
   office.workspace.faults.add({ path: '/mote/calls', method: 'POST', status: 403, body: { error: 'company_mismatch' } })
   await flows.startMeeting(directWith(chat, JONAS), 'audio')
   expect(calls.getState().error).toMatch(/^Du er logget inn i et annet selskap/)
+})
+
+test('a guest comes back to the lobby once when the decision was refused, and never after it was taken', async () => {
+  const { meetings } = await open(INGRID)
+  const { join_code: code } = await meetings.getState().create({ title: 'Kake', guestPolicy: 'lobby' }, 'solbakken')
+  await meetings.getState().join(code, 'solbakken')
+  const ask = new Request(`${ENVIRONMENTS.stage}/mote/${code}/guests`, { method: 'POST', body: '{"name":"Kari"}' })
+  void office.workspace.fetch(ask)
+  const lobby = () => meetings.getState().active!.lobby.map(guest => guest.display_name)
+  await expect.poll(async () => (await meetings.getState().poll(), lobby())).toEqual(['Kari'])
+  const { guest_id: kari } = meetings.getState().active!.lobby[0]!
+
+  office.workspace.faults.add({ path: '/guests/', status: 503, times: 1 })
+  const refused = meetings.getState().decide(kari, 'admit')
+  expect(lobby()).toEqual([])
+  await meetings.getState().poll()
+  await refused
+  expect(lobby()).toEqual(['Kari'])
+  expect(meetings.getState().error).toBeTruthy()
+
+  const early = meetings.getState().poll()
+  await Promise.all([meetings.getState().decide(kari, 'admit'), early])
+  expect(lobby()).toEqual([])
+  await meetings.getState().poll()
+  expect(lobby()).toEqual([])
+
+  const link = await meetings.getState().mintInvite(' Ola ')
+  expect(link).toMatch(`/mote/${code}#i=`)
+  expect(meetings.getState().invites).toMatchObject([{ display_name: 'Ola' }])
+  // Another meeting in the same window offers nothing of this one.
+  await meetings.getState().join('morgen01')
+  expect(meetings.getState()).toMatchObject({ invites: [], freshInvite: null })
 })
 
 const at = (seconds: number) => new Date(seconds * 1000).toISOString()

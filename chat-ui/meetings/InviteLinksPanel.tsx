@@ -39,7 +39,6 @@ export function InviteLinksPanel({ onShare, onClose }: { onShare: (link: string)
       </Text>
       <form className={styles.form} onSubmit={event => void make(event)}>
         <TextField
-          className={styles.field}
           aria-label="Navn på gjesten"
           placeholder="Hvem er den til? (valgfritt)"
           value={name}
