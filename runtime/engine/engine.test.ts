@@ -198,6 +198,14 @@ test('takes an upload while the page is still sending it, and may leave it unrea
   expect(refused).toBe('too large')
 })
 
+test('keeps no answer of a server, whatever that allows', async () => {
+  answer = () => new Response('a message', { headers: { 'cache-control': 'private, max-age=1000' } })
+  await page.evaluate(async () => {
+    for (const _time of [1, 2]) await (await fetch('zelto://app/api/messages')).text()
+  })
+  expect(requests).toHaveLength(2)
+})
+
 test('serves nobody but the app’s own pages', async () => {
   const outcome = await page.evaluate(
     () =>
