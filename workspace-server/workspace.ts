@@ -29,6 +29,7 @@ import { searchArea } from './areas/search.ts'
 import { signInRoutes } from './areas/signIn.ts'
 import { page } from './areas/signInPage.ts'
 import { streamArea } from './areas/stream.ts'
+import { vaultArea } from './areas/vault/vault.ts'
 import { workArea } from './areas/work.ts'
 import { errorAnswer } from './core/answers.ts'
 import { createClock } from './core/clock.ts'
@@ -62,6 +63,7 @@ const AREAS: Areas = {
   bankArea,
   screensArea,
   meetingsArea,
+  vaultArea,
 }
 
 export type WorkspaceOptions = {

@@ -20,7 +20,7 @@ export const accountArea: Area = {
     const profileOf = (person: Person) => JSON.parse(person.profile) as Profile
 
     app.get('/api/companies', c => c.json({ companies: people.companiesOf(c.var.me) }))
-    app.get('/api/me', c => c.json({ email: c.var.me, isSuperAdmin: isAdministrator(c.var.me) }))
+    app.get('/api/me', c => c.json({ email: c.var.me, isSuperAdmin: people.isAdministrator(c.var.me) }))
 
     app.get('/api/profile', c => c.json({ profile: profileOf(people.find(c.var.me)!) }))
     app.put('/api/profile', async c => {
@@ -80,9 +80,5 @@ export const accountArea: Area = {
       const { spans } = await readBody(c)
       return c.json({ accepted: Array.isArray(spans) ? spans.length : 0 })
     })
-
-    function isAdministrator(email: string): boolean {
-      return db.get<{ email: string }>('SELECT email FROM people ORDER BY rowid LIMIT 1')?.email === email
-    }
   },
 }

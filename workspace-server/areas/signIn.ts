@@ -63,7 +63,9 @@ export function signInRoutes(app: App, core: Core, sendSms: (phone: string, mess
   app.get('/api/auth/session', c => {
     const session = sessions.state(getCookie(c, SESSION_COOKIE))
     const person = session && !session.ended ? people.find(session.email) : null
-    return c.json(person ? { user: { email: person.email, name: person.name } } : {})
+    if (!person) return c.json({})
+    const isStaff = people.companiesOf(person.email).length > 0
+    return c.json({ user: { email: person.email, name: person.name }, ...(isStaff && { actorType: 'staff_user' }) })
   })
 
   app.post('/api/auth/portal/sms/request', async c => {

@@ -62,6 +62,9 @@ export function createPeople(db: Database, clock: Clock) {
     requireCompany(email: string, slug: string) {
       if (!this.worksIn(email, slug)) throw new Refusal(403, 'Du har ikke tilgang til dette firmaet.')
     },
+    /** One person looks after the whole platform. */
+    isAdministrator: (email: string) =>
+      db.get<{ email: string }>('SELECT email FROM people ORDER BY rowid LIMIT 1')?.email === email,
     /** Leaders decide what others only suggest. Their titles tell. */
     leads(email: string): boolean {
       const { account } = JSON.parse(find(email)?.profile ?? '{}') as { account?: { jobTitle?: string } }
