@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { iconComponents, IconProvider } from '../icons/index.ts'
 import { ThemeProvider, type Scheme } from '../theme/index.ts'
 import { Artifacts } from './Artifacts.tsx'
+import { Mails } from './Mails.tsx'
 import { Meetings } from './Meetings.tsx'
 import { Messages } from './Messages.tsx'
 import { Pieces } from './Pieces.tsx'
@@ -11,7 +12,7 @@ import styles from './gallery.module.css'
 /**
  * Every piece of the kit on one page, for development. The address chooses: `?scheme=light` or `dark` forces one
  * scheme, `?both` shows them side by side, `?list` shows the long list alone, `?artifacts` a page of each kind,
- * `?meeting=three` a meeting.
+ * `?mails` what strangers send, `?meeting=three` a meeting.
  */
 const query = new URLSearchParams(location.search)
 const forced = query.get('scheme')
@@ -19,7 +20,9 @@ const schemes: (Scheme | undefined)[] =
   forced === 'light' || forced === 'dark' ? [forced] : query.has('both') ? ['light', 'dark'] : [undefined]
 
 const meeting = query.get('meeting')
-const content = meeting !== null ? <Meetings name={meeting} /> : query.has('list') ? <Messages /> : query.has('artifacts') ? <Artifacts /> : <Pieces />
+const pages = { list: Messages, artifacts: Artifacts, mails: Mails }
+const Page = Object.entries(pages).find(([name]) => query.has(name))?.[1] ?? Pieces
+const content = meeting !== null ? <Meetings name={meeting} /> : <Page />
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
