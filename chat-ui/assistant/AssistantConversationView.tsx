@@ -1,10 +1,10 @@
-import { useCallback, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useCallback, useMemo, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
 import type { AssistantState } from '../../chat-core/assistant/assistantStore.ts'
 import { useEachFrame } from '../eachFrame.ts'
 import { Icon } from '../icons/index.ts'
 import {
-  BackHeader, ErrorLine, LiveText, PillButton, ScrollArea, Spinner, useFocusInside, useKeys, VirtualList,
+  BackHeader, ErrorLine, LiveText, PillButton, ScrollArea, Spinner, useFocusInside, useFocusKept, useKeys, VirtualList,
 } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { useAssistant, useStores } from '../stores.tsx'
@@ -26,7 +26,7 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
   return (
     <section ref={screen} className={styles.over} aria-label="Samtale med Nuvra" tabIndex={-1}>
       <Header />
-      <Messages />
+      <Messages screen={screen} />
       <div className={styles.problem}>
         <ErrorLine text={error} />
         {history === 'failed' && <PillButton icon="refresh" label="Prøv igjen" onPress={() => void openAgain()} />}
@@ -63,8 +63,10 @@ const threadOf = ({ active, applyingId, history, pressingOperation, streaming }:
 const noMessages: readonly AssistantMessage[] = []
 
 /** An answer comes faster than anybody reads, so it is drawn once a frame. */
-function Messages() {
+function Messages({ screen }: { screen: RefObject<HTMLElement | null> }) {
   const { assistant } = useStores()
+  // "Stopp" and "Prøv igjen" go with the press.
+  useFocusKept(screen)
   const { history, messages, streaming, ...thread } = useEachFrame(assistant, threadOf)
   const hasDraft = useAssistant(state => state.draft.trim() !== '')
   const [rowsOf] = useState(createRows)
@@ -82,7 +84,7 @@ function Messages() {
       : introduction
     return (
       <ScrollArea className={styles.scroller}>
-        <div className={styles.column}>{history === 'here' && <Introduction text={text} />}</div>
+        <div className={styles.first}>{history === 'here' && <Introduction text={text} />}</div>
       </ScrollArea>
     )
   }

@@ -1,9 +1,9 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
 import { hasAnswerAttachments } from '../../chat-core/assistant/attachments.ts'
 import { readableText } from '../../chat-core/assistant/content.ts'
 import { CardButton } from '../cards/controls.tsx'
-import { classes, Spinner } from '../kit/index.ts'
+import { classes, Pressable, Spinner } from '../kit/index.ts'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { renderProbe } from '../renderProbe.ts'
 import { useStores } from '../stores.tsx'
@@ -34,7 +34,7 @@ export function AssistantMessageBubble({
   if (message.role === 'user') {
     return (
       <div className={styles.row}>
-        <article className={classes(styles.bubble, styles.mine)} aria-label="Du">{text}</article>
+        <article className={classes(styles.bubble, styles.mine)} aria-label="Du"><LongText text={text} plain /></article>
       </div>
     )
   }
@@ -44,7 +44,7 @@ export function AssistantMessageBubble({
     <div className={styles.row}>
       <article className={classes(styles.bubble, hasCards && styles.wide, error && styles.failed)} aria-label="Nuvra">
         {activity && <div className={styles.activity}>{activity}</div>}
-        {text ? <MarkdownView text={text} /> : isStreaming && <Spinner label="Nuvra svarer" />}
+        {text ? <LongText text={text} /> : isStreaming && <Spinner label="Nuvra svarer" />}
         {hasCards && <AssistantAnswerAttachments message={message} applying={applying} pressing={pressing} />}
         {error && <p className={styles.error} role={message.changeFailed ? 'alert' : undefined}>{error}</p>}
         {canRetry && <CardButton title="Prøv igjen" onPress={() => void assistant.getState().retry()} />}
@@ -54,5 +54,21 @@ export function AssistantMessageBubble({
         )}
       </article>
     </div>
+  )
+}
+
+/** More than anybody reads in one go, and about as much as the window can draw without a pause. */
+const pageLength = 40_000
+
+function LongText({ text, plain }: { text: string; plain?: boolean }) {
+  const [pages, setPages] = useState(1)
+  const shown = text.slice(0, pages * pageLength)
+  return (
+    <>
+      {plain ? shown : <MarkdownView text={shown} />}
+      {shown.length < text.length && (
+        <Pressable className={styles.more} onPress={() => setPages(pages + 1)}>… Vis mer</Pressable>
+      )}
+    </>
   )
 }

@@ -22,6 +22,11 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
   useFocusKept(box)
   const [askedAt, setAskedAt] = useState<number | null>(null)
   const isAsking = !applied && (applying || askedAt !== null)
+  const ask = () => {
+    // Not to the button that comes in its place: a key that is held down would answer.
+    box.current?.focus({ preventScroll: true })
+    setAskedAt(Date.now())
+  }
   const confirm = () => {
     if (askedAt !== null && Date.now() - askedAt > doubleClickMs) onApply()
   }
@@ -53,7 +58,7 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
       )}
       {!applied && !isAsking && (
         <div key="offered" className={styles.buttons}>
-          <CardButton title="Bruk" kind="primary" grow onPress={() => setAskedAt(Date.now())} />
+          <CardButton title="Bruk" kind="primary" grow onPress={ask} />
           <CardButton title="Avvis" onPress={onDismiss} />
         </div>
       )}

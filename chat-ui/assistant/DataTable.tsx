@@ -14,8 +14,8 @@ export function DataTable({ titles, rows, align = [], label = 'Tabell' }: {
   const widths = useMemo(() => titles.map((title, column) => columnWidth(title, rows, column)), [titles, rows])
   const look = (column: number) => ({ textAlign: align[column] ?? 'left' })
   return (
-    <ScrollArea horizontal label={label} className={styles.scroller}>
-      <table className={styles.table} style={{ width: widths.reduce((sum, width) => sum + width, 0) }}>
+    <ScrollArea horizontal className={styles.scroller}>
+      <table aria-label={label} className={styles.table} style={{ width: widths.reduce((sum, width) => sum + width, 0) }}>
         <colgroup>{widths.map((width, column) => <col key={column} style={{ width }} />)}</colgroup>
         <thead>
           <tr>
