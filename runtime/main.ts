@@ -4,7 +4,6 @@ import { startDesktop } from '../desktop/main.ts'
 import { version } from '../package.json'
 import { createPlatform } from './engine/platform.ts'
 import { ensureDisplay } from './machine/display.ts'
-import { openSecureStorage } from './machine/secureStorage.ts'
 import { workspaceHosts } from './network/hosts.ts'
 
 try {
@@ -14,7 +13,8 @@ try {
     isPackaged: false,
     hosts: workspaceHosts(process.env.ZELTO_WORKSPACE),
     ensureDisplay,
-    openSecureStorage,
+    // Its packages are read while the engine starts.
+    openSecureStorage: async profile => (await import('./machine/secureStorage.ts')).openSecureStorage(profile),
     exit: code => process.exit(code),
   })
   endWith(platform.app)

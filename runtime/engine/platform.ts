@@ -1,14 +1,15 @@
 import { dirname, join } from 'node:path'
 import { LINK_SCHEME } from '../../common/settings.ts'
 import type { MenuRole, Platform, PlatformIpc, PlatformNet, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
-import { busAddress } from '../machine/sessionBus.ts'
+import { busAddress } from '../machine/busAddress.ts'
+import type { Desktop } from '../machine/desktop.ts'
 import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
 import type { NetworkSessions } from '../network/sessions.ts'
 import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
 import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.ts'
 import { CopiedItem, createClipboard } from './clipboard.ts'
-import { findDesktop, openWithDesktop, showErrorBox, type Desktop } from './desktopServices.ts'
+import { openWithDesktop, showErrorBox } from './desktopServices.ts'
 import { elsewhere } from './elsewhere.ts'
 import { preventable } from './events.ts'
 import { loadHelper, type EngineHelper } from './helper.ts'
@@ -91,11 +92,11 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       flags: [...networkFlags(schemeServer, world.hosts), ...runFlags(app)],
       windowOpened: (targetId, url) => windows.forEach(window => window.webContents.windowOpened(targetId, url)),
     })
-    // The network's packages take long to read; the engine needs longer still.
+    // These packages take long to read; the engine needs longer still.
     const [engine, safeStorage, desktop, { createSessions }, { createNet }] = await Promise.all([
       starting,
       world.openSecureStorage(profile),
-      findDesktop(desktopBus),
+      import('../machine/desktop.ts').then(({ findDesktop }) => findDesktop(desktopBus)),
       import('../network/sessions.ts'),
       import('../network/request.ts'),
     ])

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { Message, sessionBus, Variant, type MessageBus } from '@jellybrick/dbus-next'
 
 /** One signal of a service, as its listeners hear it. */
@@ -29,14 +27,6 @@ export interface SessionBus {
     end(): void
   }
   close(): void
-}
-
-/** The address of the session bus; null on a machine without a desktop. */
-export function busAddress(environment: NodeJS.ProcessEnv): string | null {
-  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: folder } = environment
-  if (address) return address
-  const usual = folder && join(folder, 'bus')
-  return usual && existsSync(usual) ? `unix:path=${usual}` : null
 }
 
 /** Null when nobody answers there. */
