@@ -1,7 +1,6 @@
 /** Answers every request of the app's own scheme: the files of its pages, and their calls to the server. */
-import { open } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { Readable } from 'node:stream'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { PlatformProtocol } from '../platform.ts'
 import { assetPath, contentSecurityPolicy, isAppUrl, proxyTarget } from '../policy.ts'
@@ -37,13 +36,10 @@ export function registerProtocol(options: {
 
 export async function serveFile(pages: string, pathname: string): Promise<Response> {
   const path = assetPath(pages, pathname)
-  const file = path && (await open(path).catch(() => null))
-  if (!file) return notFound()
-  if (!(await file.stat()).isFile()) {
-    await file.close()
-    return notFound()
-  }
-  return new Response(Readable.toWeb(file.createReadStream()) as ReadableStream, {
+  // Whole, since they are small: a stream would hand them on in many pieces.
+  const content = path && (await readFile(path).catch(() => null))
+  if (!content) return notFound()
+  return new Response(content, {
     headers: {
       'content-type': MIME[extname(path)] ?? 'application/octet-stream',
       'content-security-policy': CSP,
