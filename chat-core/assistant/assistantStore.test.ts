@@ -60,6 +60,11 @@ test('a question is answered while somebody reads, kept on the server, and gone 
   await elsewhere.getState().send('boller')
   expect(elsewhere.getState().active?.messages.map(message => message.text)).toEqual(['brød', 'Om brød: ja.', 'boller', 'Om boller: ja.'])
   other.getState().close()
+
+  // Whoever comes back to the first machine doesn't write over it.
+  await state().renew()
+  await state().send('kaker')
+  expect(await stored(state().active!.id)).toHaveLength(6)
 })
 
 test('an answer that is stopped, or left for another conversation, is kept as far as it came', async () => {
@@ -203,6 +208,19 @@ test('nothing of one company or account shows in another, and half a question wa
   await state().open(id)
   expect(state().draft).toBe('og så')
   expect(last()).toMatchObject({ text: 'Om hemmelig: ', stopped: true })
+})
+
+test('what is said in a call is taken up once, and what is deleted stays away', async () => {
+  const line = (id: string, role: 'user' | 'assistant' | 'app', text: string) => ({ id, role, text })
+  state().appendVoice([line('1', 'user', 'Hva med'), line('2', 'app', 'Kobler til')])
+  state().appendVoice([line('1', 'user', 'Hva med brødet?'), line('3', 'assistant', 'Det er ferdig.')])
+  expect(state().active).toMatchObject({ title: 'Hva med', messages: [{ id: '1', text: 'Hva med brødet?' }, { id: '3' }] })
+  const { id } = state().active!
+  void state().persist()
+  await state().remove(id)
+  expect(state().active).toBeNull()
+  await state().refresh()
+  expect(state().conversations.some(row => row.id === id)).toBe(false)
 })
 
 test('without a company a question goes back into the field', async () => {

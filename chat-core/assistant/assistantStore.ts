@@ -46,6 +46,8 @@ export type AssistantState = {
   setEngine(engine: string): void
   refresh(): Promise<void>
   open(id: string): Promise<void>
+  /** Fetches the open conversation again: another machine may have gone on with it. */
+  renew(): Promise<void>
   startNew(): void
   close(): void
   /** Asks a question. One that can't be asked now stands in the field again. */
@@ -62,7 +64,6 @@ export type AssistantState = {
   appendVoice(lines: readonly TranscriptLine[]): void
   /** Saves the open conversation. */
   persist(): Promise<void>
-  reset(): void
 }
 
 export type AssistantStore = StoreApi<AssistantState>
@@ -109,6 +110,7 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
 
   const store = createStore<AssistantState>()((set, get) => ({
     ...nothing,
+    context: {},
     engine: '',
     effort: 'medium',
 
@@ -163,6 +165,17 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
         change(thread, { history: 'here', conversation: { ...conversation, title } })
         if (thread === open && get().error === openFailed) set({ error: null })
       })
+    },
+
+    async renew() {
+      const thread = open
+      if (!thread || thread.jobs > 0 || thread.unsaved || !isKeptHere(thread)) return
+      const { conversation: before, place } = thread
+      const now = await getAssistantConversation(place.client, place.company, before.id).catch(() => null)
+      // What was begun meanwhile goes on from what stood on the screen.
+      if (!now || thread.conversation !== before) return
+      const messages = keepSame([...before.messages], [...now.messages])
+      change(thread, { conversation: { ...now, title: now.title || before.title, messages } })
     },
 
     startNew() {
@@ -232,7 +245,7 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
         )
         const conversation = withMessage(thread.conversation, messageId, now => ({ ...now, ...result }))
         change(thread, { applyingId: null, conversation })
-        if ('applied' in result) await save(thread)
+        await save(thread)
       })
     },
 
@@ -292,8 +305,6 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
     async persist() {
       if (open) await save(open)
     },
-
-    reset: () => startAt(here, {}),
   }))
   const { getState: get, setState: set } = store
 
@@ -319,17 +330,17 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
     const next = placeNow()
     // Whoever signs in again has a new one.
     for (const place of places.values()) if (place.account === next.account) place.client = client
-    if (next !== here) startAt(next, get().context)
+    if (next !== here) startAt(next)
   }
 
   /** Another account or another company: nothing of the one before may show or be sent there. */
-  function startAt(place: Place, context: AssistantContext): void {
+  function startAt(place: Place): void {
     get().stop()
     const before = open
     open = null
     here = place
     if (before) tidy(before)
-    set({ ...nothing, context, draft: place.drafts.get('') ?? '' })
+    set({ ...nothing, draft: place.drafts.get('') ?? '' })
   }
 
   function threadOf(conversation: AssistantConversation, history: History): Thread {
@@ -478,7 +489,6 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
 const keyOf = ({ account, company }: Pick<Place, 'account' | 'company'>) => `${account}|${company}`
 
 const nothing = {
-  context: {},
   conversations: [],
   listed: false,
   loading: false,

@@ -10,7 +10,7 @@ import styles from './cards.module.css'
 export function AnswerCardFrame({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <section className={styles.frame} aria-label={title}>
-      {title && <h3 className={styles.title}>{title}</h3>}
+      {title && <h2 className={styles.title}>{title}</h2>}
       {children}
     </section>
   )

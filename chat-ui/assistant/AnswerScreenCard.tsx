@@ -18,7 +18,7 @@ export function AnswerScreenCard({ screen: { body, published, title, url }, base
   return (
     <AnswerCardFrame>
       <CardEyebrow text={`Skjermbilde · ${published ? 'publisert' : 'utkast'}`} />
-      <h3 className={styles.title}>{title}</h3>
+      <h2 className={styles.title}>{title}</h2>
       <ServerScreenBody
         body={body}
         // Whoever wrote what the assistant has read could otherwise call anything with the reader's rights.

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useRef, useState, type ReactNode, type RefObject } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
 import type { AssistantState } from '../../chat-core/assistant/assistantStore.ts'
 import { useEachFrame } from '../eachFrame.ts'
@@ -6,6 +6,7 @@ import { Icon } from '../icons/index.ts'
 import {
   BackHeader, ErrorLine, LiveText, PillButton, ScrollArea, Spinner, useFocusInside, useFocusKept, useKeys, VirtualList,
 } from '../kit/index.ts'
+import { useAppActive } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
 import { useAssistant, useStores } from '../stores.tsx'
 import styles from './assistant.module.css'
@@ -21,8 +22,12 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
   const screen = useRef<HTMLElement>(null)
   useFocusInside(screen)
   useKeys({ Escape: () => assistant.getState().close() })
-  const openAgain = () => history === 'failed' && id !== undefined && assistant.getState().open(id)
-  useReload(openAgain)
+  const openAgain = () => id !== undefined && assistant.getState().open(id)
+  useReload(() => (history === 'failed' ? openAgain() : assistant.getState().renew()))
+  const isActive = useAppActive()
+  useEffect(() => {
+    if (isActive) void assistant.getState().renew()
+  }, [assistant, isActive])
   return (
     <section ref={screen} className={styles.over} aria-label="Samtale med Nuvra" tabIndex={-1}>
       <Header />

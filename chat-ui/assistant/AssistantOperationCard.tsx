@@ -3,6 +3,7 @@ import { readableText, type OperationProposal } from '../../chat-core/assistant/
 import type { OperationOutcome } from '../../chat-core/assistant/operations.ts'
 import { CardButton } from '../cards/controls.tsx'
 import { CardEyebrow } from '../cards/pieces.tsx'
+import { toneInk } from '../cards/tones.ts'
 import { classes, LiveText, Pressable, useFocusKept } from '../kit/index.ts'
 import styles from './cards.module.css'
 
@@ -65,8 +66,8 @@ function LongCode({ text }: { text: string }) {
   )
 }
 
-function outcomeLine(outcome: OperationOutcome): { text: string; color: string } {
-  const bad = 'var(--bad)'
+function outcomeLine(outcome: OperationOutcome): { text: string; color?: string } {
+  const bad = toneInk('bad')
   switch (outcome.state) {
     case 'rejected':
       return { text: 'Avvist. Ingenting ble endret.', color: 'var(--mut)' }
@@ -76,7 +77,7 @@ function outcomeLine(outcome: OperationOutcome): { text: string; color: string }
       return { text: `Kunne ikke kjøre operasjonen: ${outcome.text}`, color: bad }
     case 'done': {
       const { ok, status } = outcome
-      if (ok) return { text: `Utført (${status}).`, color: 'var(--ok)' }
+      if (ok) return { text: `Utført (${status}).`, color: toneInk('ok') }
       return status === 401 || status === 403
         ? { text: `Du har ikke tilgang til dette (${status}) — samme svar som i nettsiden.`, color: bad }
         : { text: `Zelto svarte ${status}.`, color: bad }

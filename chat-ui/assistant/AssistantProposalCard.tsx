@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import type { FieldChange } from '../../chat-core/assistant/content.ts'
 import { CardButton } from '../cards/controls.tsx'
 import { CardEyebrow } from '../cards/pieces.tsx'
+import { toneInk } from '../cards/tones.ts'
 import { LiveText, useFocusKept } from '../kit/index.ts'
 import styles from './cards.module.css'
 import { DataTable } from './DataTable.tsx'
@@ -33,7 +34,7 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
   return (
     <section ref={box} className={styles.frame} aria-label="Foreslått endring" tabIndex={-1}>
       <CardEyebrow text={applied ? 'Endring · utført' : 'Foreslått endring'} />
-      {typeof proposal.table === 'string' && <h3 className={styles.title}>{proposal.table}</h3>}
+      {typeof proposal.table === 'string' && <h2 className={styles.title}>{proposal.table}</h2>}
       {diff.length > 0 && (
         <DataTable
           label="Endringer"
@@ -41,7 +42,7 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
           rows={diff.map(({ after, before, field }) => [field, String(before ?? ''), String(after ?? '')])}
         />
       )}
-      <div className={styles.outcome} style={{ color: applied ? 'var(--ok)' : undefined }}>
+      <div className={styles.outcome} style={{ color: applied ? toneInk('ok') : undefined }}>
         <LiveText text={applied ? 'Utført' : isAsking ? 'Endringen skrives til Zelto i ditt navn. Fortsette?' : ''} />
       </div>
       {isAsking && (
