@@ -2,10 +2,11 @@ import { useEffect } from 'react'
 import type { AssistantConversation } from '../../chat-core/api/assistant.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { Icon } from '../icons/index.ts'
-import { Pressable, ScreenTitleBar, ScrollArea, SectionHeader, Spinner, Text, walkRows } from '../kit/index.ts'
+import { Pressable, ScrollArea, SectionHeader, Spinner, Text, walkRows } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useReload } from '../shell/reload.ts'
+import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useAssistant, useStores } from '../stores.tsx'
 import styles from './assistant.module.css'
 import { Introduction, introduction } from './Introduction.tsx'
@@ -33,7 +34,7 @@ export function AssistantHome() {
     <>
       <ScrollArea className={styles.scroller}>
         <div className={styles.column}>
-          <ScreenTitleBar title="Nuvra" />
+          <SectionTitleBar title="Nuvra" />
           <CompanyFilterButton mode="home" />
           <Introduction text={introduction}>
             <div className={styles.suggestions}>

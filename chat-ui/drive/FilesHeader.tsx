@@ -5,9 +5,10 @@ import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
 import { groupSpacesForPicker, hasPermission, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
 import { Icon } from '../icons/index.ts'
 import {
-  ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, ScreenTitleBar, SearchField, Text,
+  ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, SearchField, Text,
 } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
+import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useDrive, useStores } from '../stores.tsx'
 import { DriveBreadcrumb } from './DriveBreadcrumb.tsx'
 import styles from './drive.module.css'
@@ -22,7 +23,7 @@ export function FilesHeader({ onDialog }: { onDialog: (dialog: FilesDialog) => v
   const actionError = useDrive(state => state.actionError)
   return (
     <>
-      <ScreenTitleBar title="Filer" />
+      <SectionTitleBar title="Filer" />
       {hasRooms && (
         <div className={styles.header}>
           <Rooms />

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { MenuButton } from '../kit/index.ts'
+import { MenuButton, ScreenTitleBar, splitWidth, useWindowSize } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { EnvironmentBadge } from './EnvironmentBadge.tsx'
 import styles from './TopBar.module.css'
@@ -14,4 +14,12 @@ export function MobileTopBar({ brand }: { brand?: ReactNode }) {
       <EnvironmentBadge />
     </div>
   )
+}
+
+/** The title of a section. In a narrow window it leads to the menu, too. */
+export function SectionTitleBar({ title }: { title: string }) {
+  const { shell } = useStores()
+  const { width } = useWindowSize()
+  const openMenu = () => shell.getState().show({ kind: 'drawer' })
+  return <ScreenTitleBar title={title} onMenu={width < splitWidth ? openMenu : undefined} />
 }
