@@ -1,7 +1,8 @@
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
+import { isMacPlatform } from '../platform.ts'
 import styles from './KeyboardShortcuts.module.css'
-import { isMacPlatform, shortcutHelpRows } from './shortcuts.ts'
+import { shortcutHelpRows } from './shortcuts.ts'
 
 export function ShortcutsHelpDialog({ onClose }: OverlayProps<'shortcuts'>) {
   return (

@@ -156,9 +156,3 @@ export function shortcutHelpRows(mac: boolean) {
       .map(({ id, label, combos }) => ({ id, label, keys: combos.map(combo => formatCombo(combo, mac)) })),
   }))
 }
-
-export function isMacPlatform({ userAgent, userAgentData }: Platform = navigator): boolean {
-  return /mac|iphone|ipad/i.test(userAgentData?.platform || userAgent)
-}
-
-type Platform = { userAgent: string; userAgentData?: { platform?: string } }

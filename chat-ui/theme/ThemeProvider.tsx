@@ -1,4 +1,5 @@
 import { createContext, use, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react'
+import { isMacPlatform } from '../platform.ts'
 import './base.css'
 import { themeVariables } from './variables.ts'
 import { darkTheme, lightTheme, type Scheme, type Theme } from './theme.ts'
@@ -16,7 +17,7 @@ export function ThemeProvider({ force, children }: { force?: Scheme; children: R
   const theme = scheme === 'dark' ? darkTheme : lightTheme
   return (
     <ThemeContext value={theme}>
-      <div className="theme" data-scheme={scheme} style={variables[scheme]}>
+      <div className="theme" data-scheme={scheme} data-scrollbars={scrollbars} style={variables[scheme]}>
         {children}
       </div>
     </ThemeContext>
@@ -26,6 +27,9 @@ export function ThemeProvider({ force, children }: { force?: Scheme; children: R
 export function useTheme(): Theme {
   return use(ThemeContext)
 }
+
+/** The ones of macOS are thin by themselves. Those of other systems have grey arrows unless they are styled. */
+const scrollbars = isMacPlatform() ? undefined : 'ours'
 
 const variables: Record<Scheme, CSSProperties> = {
   light: themeVariables(lightTheme),
