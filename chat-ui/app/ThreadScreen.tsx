@@ -11,6 +11,7 @@ import { ConversationHeader } from '../thread/ConversationHeader.tsx'
 import { MessageList } from '../thread/MessageList.tsx'
 import { PinnedMessageBar } from '../thread/PinnedMessageBar.tsx'
 import { SelectionToolbar } from '../thread/SelectionToolbar.tsx'
+import { SpokenMessages } from '../thread/SpokenMessages.tsx'
 import { DropOverlay } from '../uploads/DropOverlay.tsx'
 import { ThreadOverlays } from './ThreadOverlays.tsx'
 import styles from './ThreadScreen.module.css'
@@ -37,6 +38,7 @@ function Thread({ conversation, onBack }: { conversation: ConversationRef; onBac
         <PinnedMessageBar />
         <UnreadSummaryBanner conversation={conversation} />
         <MessageList conversation={conversation} />
+        <SpokenMessages />
         <ConversationComposer conversation={conversation} />
         <DropOverlay title={title} />
         <ThreadOverlays />
