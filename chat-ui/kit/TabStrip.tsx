@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { classes } from './classes.ts'
 import { Pressable } from './Pressable.tsx'
 import { ScrollArea } from './ScrollArea.tsx'
@@ -24,8 +24,23 @@ export type TabStripProps<Key extends string> = {
 
 export function TabStrip<Key extends string>({ tabs, value, onChange, dense, align }: TabStripProps<Key>) {
   const reachable = tabs.some(tab => tab.key === value) ? value : tabs[0]?.key
+  const strip = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const element = strip.current
+    if (!element) return
+    // Answers at once, and again whenever the strip gets narrower.
+    const observer = new ResizeObserver(() => showChosen(element))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [value])
   return (
-    <ScrollArea horizontal role="tablist" className={classes(styles.strip, align && styles[align])} onKeyDown={walkTabs}>
+    <ScrollArea
+      ref={strip}
+      horizontal
+      role="tablist"
+      className={classes(styles.strip, align && styles[align])}
+      onKeyDown={walkTabs}
+    >
       {tabs.map(tab => (
         <Pressable
           key={tab.key}
@@ -46,6 +61,16 @@ export function TabStrip<Key extends string>({ tabs, value, onChange, dense, ali
     </ScrollArea>
   )
 }
+
+/** Scrolls the strip alone, never what is around it. */
+function showChosen(strip: HTMLElement): void {
+  const chosen = strip.querySelector('[aria-selected=true]')?.getBoundingClientRect()
+  if (!chosen) return
+  const { left, right } = strip.getBoundingClientRect()
+  strip.scrollLeft += Math.min(0, chosen.left - left - margin) + Math.max(0, chosen.right - right + margin)
+}
+/** Shows that there are more beside it. */
+const margin = 16
 
 /** For a `tablist`: arrows go from tab to tab. */
 export function walkTabs(event: KeyboardEvent<HTMLElement>): void {
