@@ -3,7 +3,7 @@ import type { Conversation, ConversationRef, Participant } from '../../chat-core
 import { findRow } from '../../chat-core/chat/rows.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { guestNoticeText, isGuest } from '../../chat-core/text/guests.ts'
-import { ErrorLine, PillButton, Pressable, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
+import { ErrorLine, PillButton, Pressable, PrimaryPillButton, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { Avatar } from './Avatar.tsx'
 import { DialogBody } from './DialogBody.tsx'
@@ -90,7 +90,7 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
         )}
         <div className={styles.part}>
           <Text as="h3" weight="600">Deltakere · {participants.length}</Text>
-          <ScrollArea className={styles.people}>
+          <div className={styles.members}>
             {participants.map(member => (
               <MemberRow
                 key={member.member_email}
@@ -102,7 +102,7 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
                   : undefined}
               />
             ))}
-          </ScrollArea>
+          </div>
         </div>
         {!amGuest && (
           <MemberPicker

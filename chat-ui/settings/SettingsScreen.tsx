@@ -74,7 +74,12 @@ export function SettingsScreen({ section: asked, onClose }: OverlayProps<'settin
       {section && (
         <div className={styles.main}>
           {!columns && <Header title={section.label} onBack={() => choose(null)} onClose={onClose} />}
-          <ScrollArea key={section.id} className={styles.section}>
+          <ScrollArea
+            key={section.id}
+            className={styles.section}
+            // Nothing in it takes the focus, and keys still have to scroll it.
+            label={section.id === 'hurtigtaster' ? 'Alle hurtigtaster' : undefined}
+          >
             {columns && <h2 className={styles.heading}>{section.label}</h2>}
             <Text as="p" size="secondary" tone="muted" className={styles.hint}>{section.hint}</Text>
             <SectionBody key={account} id={section.id} />
