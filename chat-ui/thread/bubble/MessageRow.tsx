@@ -1,4 +1,4 @@
-import { memo, useState, type SyntheticEvent } from 'react'
+import { memo, useRef, useState, type SyntheticEvent } from 'react'
 import { useStore } from 'zustand'
 import type { Message } from '../../../chat-core/api/types.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
@@ -10,6 +10,9 @@ import type { MessageRow as Row } from '../messageRows.ts'
 import { MessageBubble } from './MessageBubble.tsx'
 import styles from './MessageRow.module.css'
 import { rowClasses } from './shape.ts'
+
+/** Rows that only pass under the pointer while somebody scrolls stay as they are. */
+const restMs = 60
 
 type MessageRowProps = { item: Row; isGroup: boolean }
 
@@ -24,6 +27,7 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
   const isHighlighted = useStore(threadOverlays, state => state.highlighted === seq)
   const [isHovered, setIsHovered] = useState(false)
   const [isFocused, setIsFocused] = useState(false)
+  const resting = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   /** While messages are being chosen, a press anywhere on one chooses it, whatever it would do else. */
   const choosing = isChoosing && {
@@ -41,8 +45,13 @@ export const MessageRow = memo(function MessageRow({ item, isGroup }: MessageRow
       role="article"
       tabIndex={-1}
       data-message
-      onPointerEnter={() => setIsHovered(true)}
-      onPointerLeave={() => setIsHovered(false)}
+      onPointerEnter={() => {
+        resting.current = setTimeout(setIsHovered, restMs, true)
+      }}
+      onPointerLeave={() => {
+        clearTimeout(resting.current)
+        setIsHovered(false)
+      }}
       onFocus={event => setIsFocused(event.target.matches(':focus-visible'))}
       onBlur={({ currentTarget, relatedTarget }) => {
         // On the way to the buttons beside the message, they have to stay.
