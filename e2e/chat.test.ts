@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { fault, people, signIn, test } from './support/app.ts'
 import { conversations, message, openConversation, row, write } from './support/page.ts'
@@ -11,6 +12,10 @@ test('two people write to each other, and a restart keeps them signed in', async
   const text = `Møtes vi ${Date.now()}? 🥐`
   await write(first.page, text)
   await message(second.page, text).waitFor({ timeout: 3000 })
+  // Who hears the page is told, and of their own messages nothing.
+  const told = (page: Page) => page.getByRole('status').filter({ hasText: text }).count()
+  await expect.poll(() => told(second.page)).toBe(1)
+  expect(await told(first.page)).toBe(0)
 
   await message(first.page, text).waitFor()
   await first.close()

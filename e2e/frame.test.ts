@@ -83,6 +83,42 @@ test('the frame fits the window, and works without a mouse', async ({ openApp })
   await help.waitFor({ state: 'detached' })
 })
 
+test('by keyboard, nobody loses their place from the sign-in to a setting and back', async ({ openApp }) => {
+  const [ingrid] = people()
+  const { page } = await openApp()
+  const at = () => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent)
+  const { keyboard } = page
+  await page.getByRole('button', { name: 'Flere innloggingsmåter' }).press('Enter')
+  await expect.poll(at).toBe('E-post')
+  await keyboard.type(ingrid!.email)
+  await keyboard.press('Tab')
+  await keyboard.type('feil')
+  await keyboard.press('Enter')
+  await page.getByRole('alert').waitFor()
+  await expect.poll(at).toBe('Passord')
+  await keyboard.press('Control+A')
+  await keyboard.type(ingrid!.password)
+  await keyboard.press('Enter')
+  await conversations(page).waitFor()
+  await expect.poll(at).toBe('Meny')
+
+  await keyboard.press('Control+,')
+  await page.getByRole('button', { name: 'Direkte meldinger' }).press('Enter')
+  await expect.poll(at).toBe('Tilbake til alle varsler')
+  await keyboard.press('Enter')
+  await expect.poll(at).toBe('Direkte meldinger')
+  await page.setViewportSize({ width: 420, height: 700 })
+  await keyboard.press('Escape')
+  await page.getByRole('dialog', { name: 'Innstillinger' }).waitFor({ state: 'detached' })
+
+  const row = conversations(page).getByRole('button').nth(2)
+  const name = (await row.getAttribute('aria-label'))!.split(',')[0]!
+  await row.press('Enter')
+  await composer(page).waitFor()
+  await keyboard.press('Escape')
+  await expect.poll(at).toContain(name)
+})
+
 test('people who can\'t see the page can use it, light and dark', async ({ openApp }) => {
   const [ingrid] = people()
   const { page } = await openApp()

@@ -4,7 +4,7 @@ import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
 import { HomeScreen } from '../home/HomeScreen.tsx'
 import { Icon } from '../icons/index.ts'
-import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useWindowSize } from '../kit/index.ts'
+import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
 import { useAppActive, useChatPolling, useDirectory, useSecureKeys, useWakeUp } from '../shell/activity.ts'
 import { useAssistantContext } from '../shell/assistantContext.ts'
@@ -36,6 +36,7 @@ export function App({ signIn, brand, keys, device }: {
   const adding = useChat(state => state.adding)
   const cancelAdding = () => chat.getState().cancelAddAccount()
   useSecureKeys(keys, device.name, device.platform)
+  useLostFocus()
   useKeys({ Escape: cancelAdding }, { active: adding })
 
   if (status === 'starting') {

@@ -44,6 +44,9 @@ export type ComposerInputProps = {
 
 const nobody: readonly MentionablePerson[] = []
 
+/** The `focusOn` of a field that has just gone: the one that stands in its place in the same moment is no new one. */
+let movedFrom: string | undefined
+
 /** The bar in which every text for other people is written. Its host keeps the text. */
 export function ComposerInput({
   value = '', onChangeValue, onSend, onTyping, disabled = false, placeholder = 'Skriv en melding…', mentions = nobody,
@@ -58,7 +61,15 @@ export function ComposerInput({
   const isOurs = useRef(false)
 
   useEffect(() => {
-    if (focusOn !== undefined && field.current) focusAtEnd(field.current)
+    // What lies over a window that changes its form keeps the focus.
+    const isMoved = focusOn === movedFrom && document.activeElement !== document.body
+    if (focusOn !== undefined && field.current && !isMoved) focusAtEnd(field.current)
+    return () => {
+      movedFrom = focusOn
+      queueMicrotask(() => {
+        movedFrom = undefined
+      })
+    }
   }, [focusOn])
 
   const { matches, marked, mark } = useMentions(value, disabled ? nobody : mentions)

@@ -80,7 +80,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         screenshot={(canCapture && screenshots) || undefined}
         uploadsFor={ref}
         keepsUploads={editing !== null}
-        focusOn={`${editing?.message_seq} ${answered?.message_seq} ${prompts}`}
+        focusOn={`${ref} ${editing?.message_seq} ${answered?.message_seq} ${prompts}`}
       />
     </footer>
   )

@@ -69,7 +69,7 @@ export function useFocusKept(box: RefObject<HTMLElement | null>): void {
   })
 }
 
-const focusable = [
+export const focusable = [
   'a[href]',
   'button:enabled',
   'input:enabled:not([type=radio])',

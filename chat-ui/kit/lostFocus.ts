@@ -1,0 +1,138 @@
+import { useEffect } from 'react'
+import { focusable } from './focus.ts'
+
+/**
+ * A press can take away the very control that was pressed, or switch it off while it works. The engine then leaves the
+ * focus nowhere, and a screen reader drops out of the dialog. This hands it on, once for the whole page: to what took
+ * the control's place, else to the nearest heading. What a screen does by itself goes first.
+ */
+export function useLostFocus(): void {
+  useEffect(watchLostFocus, [])
+}
+
+type Loss = {
+  control: HTMLElement
+  places: readonly Place[]
+  /** What has come into the page since. */
+  added: Element[]
+  since: number
+  isOff: boolean
+  /** Has the focus until the control can be pressed again. */
+  standIn: HTMLElement | null
+}
+
+/** Where a control stood in one of the elements around it. */
+type Place = { box: Element; self: Element; before: Element | null; after: Element | null }
+
+/** Until then, whoever draws has had its own say. */
+const settleMs = 20
+/** A button that is switched off while it works is mostly back by then. */
+const patienceMs = 400
+
+function watchLostFocus(): () => void {
+  let loss: Loss | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Names of the controls that led away from what a box held: the way back ends at them. */
+  const ways = new WeakMap<Element, string>()
+  const observer = new MutationObserver(records => {
+    note(records)
+    lookIn(settleMs)
+  })
+
+  function note(records: readonly MutationRecord[]) {
+    const nodes = records.flatMap(({ addedNodes }) => [...addedNodes])
+    loss?.added.push(...nodes.filter(node => node instanceof Element))
+  }
+  function lookIn(ms: number) {
+    clearTimeout(timer)
+    timer = setTimeout(look, ms)
+  }
+  function stop() {
+    loss = null
+    clearTimeout(timer)
+    observer.disconnect()
+  }
+  function begin({ target, relatedTarget }: FocusEvent) {
+    // The engine says the same when the focus goes nowhere, and just before it takes the element away.
+    if (relatedTarget || !(target instanceof HTMLElement)) return
+    stop()
+    loss = { control: target, places: placesOf(target), added: [], since: performance.now(), isOff: false, standIn: null }
+    observer.observe(document.body, { attributeFilter: ['disabled'], childList: true, subtree: true })
+    lookIn(settleMs)
+  }
+  function look() {
+    if (!loss) return
+    const { control, places, since, standIn } = loss
+    const place = places.find(({ box }) => box.isConnected)
+    const way = place && ways.get(place.box)
+    if (place && !control.isConnected) ways.set(place.box, nameOf(control))
+
+    const at = document.activeElement
+    if (!place || (at !== document.body && at !== standIn)) return stop()
+    if (canTake(control)) {
+      // If it never was off, somebody has pressed beside it.
+      if (loss.isOff) control.focus({ preventScroll: true })
+      return stop()
+    }
+    if (control.isConnected) {
+      loss.isOff = true
+      const left = since + patienceMs - performance.now()
+      if (left > 0) return lookIn(left)
+      if (standIn) return
+    }
+    const next = successor(place, loss.added, way)
+    // Without one, it comes later.
+    next?.focus({ preventScroll: true })
+    if (control.isConnected) loss.standIn = next
+    else if (next) stop()
+  }
+
+  document.addEventListener('focusout', begin)
+  return () => {
+    stop()
+    document.removeEventListener('focusout', begin)
+  }
+}
+
+function placesOf(control: Element): Place[] {
+  const places: Place[] = []
+  for (let self = control; self.parentElement; self = self.parentElement) {
+    places.push({ box: self.parentElement, self, before: self.previousElementSibling, after: self.nextElementSibling })
+  }
+  return places
+}
+
+function successor({ box, self, before, after }: Place, added: readonly Element[], way?: string): HTMLElement | null {
+  // In a list, the next row has moved up.
+  for (const row of [after, before]) {
+    const isAlike = row?.isConnected && row.tagName === self.tagName && row.className === self.className
+    const stop = isAlike && controlsIn(row)[0]
+    if (stop) return stop
+  }
+  const controls = [...new Set(added.filter(element => box.contains(element)).flatMap(controlsIn))]
+    .sort((a, b) => (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1))
+  return controls.find(control => nameOf(control) === way) ?? controls.find(({ tabIndex }) => tabIndex >= 0) ?? headingOf(box)
+}
+
+/** The nearest one above or around, up to the layer's own. */
+function headingOf(box: Element): HTMLElement | null {
+  for (let around: Element | null = box; around && around !== document.body; around = around.parentElement) {
+    const heading = [...around.querySelectorAll<HTMLElement>('h1, h2, h3, h4')].find(canTake)
+    if (heading) {
+      heading.tabIndex = -1
+      return heading
+    }
+    if (around.matches('main, [role=dialog], [role=alertdialog], [role=menu]')) break
+  }
+  return box.closest<HTMLElement>('[tabindex]')
+}
+
+const controlsIn = (element: Element) =>
+  [element as HTMLElement, ...element.querySelectorAll<HTMLElement>(focusable)]
+    .filter(control => control.matches(focusable) && canTake(control))
+
+const canTake = (element: HTMLElement) =>
+  element.isConnected && !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true })
+
+/** Without what follows a comma, which tells of a state. */
+const nameOf = (control: HTMLElement) => (control.ariaLabel ?? control.textContent ?? '').split(',', 1)[0]!
