@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { controlOfNextRow, focusable, placeLeft, placesOf } from './controls.ts'
 
 /** For each open layer, where the focus may go after it, the best place first. */
 const waysBack = new WeakMap<Element, readonly Element[]>()
@@ -18,6 +19,7 @@ function wayBack(): readonly Element[] {
 export function useFocusInside(content: { current: HTMLElement | null }): void {
   // Read while rendering: a field with `autoFocus` has taken the focus by the time effects run.
   const [before] = useState(wayBack)
+  const [places] = useState(() => placesOf(document.activeElement))
   useLayoutEffect(() => {
     const element = content.current
     if (!element) return
@@ -29,10 +31,12 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
       // Once the layer is out of the page; whoever took the focus meanwhile keeps it.
       queueMicrotask(() => {
         const lost = document.activeElement === document.body && !element.isConnected
-        const place = before.find(one => one.isConnected)
+        const left = placeLeft(places)
+        const nextRow = !before[0]?.isConnected && left && controlOfNextRow(left)
+        const place = nextRow || before.find(one => one.isConnected)
         if (lost && place instanceof HTMLElement) place.focus({ preventScroll: true })
       })
-  }, [before, content])
+  }, [before, places, content])
 }
 
 /**
@@ -68,16 +72,6 @@ export function useFocusKept(box: RefObject<HTMLElement | null>): void {
     ;(place ?? element).focus({ preventScroll: true })
   })
 }
-
-export const focusable = [
-  'a[href]',
-  'button:enabled',
-  'input:enabled:not([type=radio])',
-  'input[type=radio]:checked',
-  'select:enabled',
-  'textarea:enabled',
-  '[tabindex="0"]',
-].join()
 
 /** Arrows walk the rows of a menu, which carry `data-sheet-item`; Tab goes round inside the layer. */
 export function moveFocus(event: KeyboardEvent, content: HTMLElement): void {

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { focusable } from './focus.ts'
+import { canTakeFocus, controlOfNextRow, controlsIn, placeLeft, placesOf, type Place } from './controls.ts'
 
 /**
  * A press can take away the very control that was pressed, or switch it off while it works. The engine then leaves the
@@ -20,9 +20,6 @@ type Loss = {
   /** Has the focus until the control can be pressed again. */
   standIn: HTMLElement | null
 }
-
-/** Where a control stood in one of the elements around it. */
-type Place = { box: Element; self: Element; before: Element | null; after: Element | null }
 
 /** Until then, whoever draws has had its own say. */
 const settleMs = 20
@@ -63,13 +60,13 @@ function watchLostFocus(): () => void {
   function look() {
     if (!loss) return
     const { control, places, since, standIn } = loss
-    const place = places.find(({ box }) => box.isConnected)
+    const place = placeLeft(places)
     const way = place && ways.get(place.box)
     if (place && !control.isConnected) ways.set(place.box, nameOf(control))
 
     const at = document.activeElement
     if (!place || (at !== document.body && at !== standIn)) return stop()
-    if (canTake(control)) {
+    if (canTakeFocus(control)) {
       // If it never was off, somebody has pressed beside it.
       if (loss.isOff) control.focus({ preventScroll: true })
       return stop()
@@ -94,21 +91,10 @@ function watchLostFocus(): () => void {
   }
 }
 
-function placesOf(control: Element): Place[] {
-  const places: Place[] = []
-  for (let self = control; self.parentElement; self = self.parentElement) {
-    places.push({ box: self.parentElement, self, before: self.previousElementSibling, after: self.nextElementSibling })
-  }
-  return places
-}
-
-function successor({ box, self, before, after }: Place, added: readonly Element[], way?: string): HTMLElement | null {
-  // In a list, the next row has moved up.
-  for (const row of [after, before]) {
-    const isAlike = row?.isConnected && row.tagName === self.tagName && row.className === self.className
-    const stop = isAlike && controlsIn(row)[0]
-    if (stop) return stop
-  }
+function successor(place: Place, added: readonly Element[], way?: string): HTMLElement | null {
+  const nextRow = controlOfNextRow(place)
+  if (nextRow) return nextRow
+  const { box } = place
   const controls = [...new Set(added.filter(element => box.contains(element)).flatMap(controlsIn))]
     .sort((a, b) => (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1))
   return controls.find(control => nameOf(control) === way) ?? controls.find(({ tabIndex }) => tabIndex >= 0) ?? headingOf(box)
@@ -117,7 +103,7 @@ function successor({ box, self, before, after }: Place, added: readonly Element[
 /** The nearest one above or around, up to the layer's own. */
 function headingOf(box: Element): HTMLElement | null {
   for (let around: Element | null = box; around && around !== document.body; around = around.parentElement) {
-    const heading = [...around.querySelectorAll<HTMLElement>('h1, h2, h3, h4')].find(canTake)
+    const heading = [...around.querySelectorAll<HTMLElement>('h1, h2, h3, h4')].find(canTakeFocus)
     if (heading) {
       heading.tabIndex = -1
       return heading
@@ -126,13 +112,6 @@ function headingOf(box: Element): HTMLElement | null {
   }
   return box.closest<HTMLElement>('[tabindex]')
 }
-
-const controlsIn = (element: Element) =>
-  [element as HTMLElement, ...element.querySelectorAll<HTMLElement>(focusable)]
-    .filter(control => control.matches(focusable) && canTake(control))
-
-const canTake = (element: HTMLElement) =>
-  element.isConnected && !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true })
 
 /** Without what follows a comma, which tells of a state. */
 const nameOf = (control: HTMLElement) => (control.ariaLabel ?? control.textContent ?? '').split(',', 1)[0]!
