@@ -107,10 +107,10 @@ test('by keyboard, nobody loses their place from the sign-in to a setting and ba
   await expect.poll(at).toBe('Tilbake til alle varsler')
   await keyboard.press('Enter')
   await expect.poll(at).toBe('Direkte meldinger')
-  await page.setViewportSize({ width: 420, height: 700 })
   await keyboard.press('Escape')
   await page.getByRole('dialog', { name: 'Innstillinger' }).waitFor({ state: 'detached' })
 
+  await page.setViewportSize({ width: 420, height: 700 })
   const row = conversations(page).getByRole('button').nth(2)
   const name = (await row.getAttribute('aria-label'))!.split(',')[0]!
   await row.press('Enter')
