@@ -2,7 +2,7 @@
 import { createWorkspace } from '../workspace-server/workspace.ts'
 import type { Measurement } from './measurement.ts'
 import { openPage } from './page.ts'
-import { emptyPage, framesOfScrolling, summary } from './scrolling.ts'
+import { emptyPage, framesOfScrolling, overlongFrames, summary } from './scrolling.ts'
 
 export default async function measureThread(): Promise<Measurement[]> {
   const workspace = createWorkspace({ seed: 'full' })
@@ -15,6 +15,7 @@ export default async function measureThread(): Promise<Measurement[]> {
       await page.waitForTimeout(20)
     }
     const thread = summary(await framesOfScrolling(page))
+    const overlong = await overlongFrames(page)
     const empty = summary(await framesOfScrolling(await emptyPage(page)))
     return [
       {
@@ -28,6 +29,12 @@ export default async function measureThread(): Promise<Measurement[]> {
         value: `${(thread.late * 100).toFixed(1)} %, of an empty page ${(empty.late * 100).toFixed(1)} %`,
         aim: 'at most 1 % more than of the empty page',
         reached: thread.late <= empty.late + 0.01,
+      },
+      {
+        what: 'of 1,000 frames of a fast wheel, those for which the page itself works too long',
+        value: overlong.toFixed(0),
+        aim: 'at most 15',
+        reached: overlong <= 15,
       },
     ]
   } finally {
