@@ -5,6 +5,7 @@ import type { CallKind } from '../../chat-core/meetings/flows.ts'
 import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
 import { isOutgoingRinging } from '../../chat-core/meetings/rings.ts'
 import { playTones, ringbackTone, ringingTone } from '../../chat-core/meetings/tones.ts'
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { keyLevelContext, Pressable, useFocusInside, useKeys } from '../kit/index.ts'
 import { IncomingCallCard } from '../meetings/IncomingCallCard.tsx'
 import { useAppActive } from '../shell/activity.ts'
@@ -57,7 +58,7 @@ function MeetingOverlay() {
           <PreJoin
             key={pending.code}
             title={pending.title || 'Møte'}
-            name={me || 'Du'}
+            name={displayNameFromEmail(me) || 'Du'}
             busy={joining}
             error={error}
             onCancel={meetings.getState().cancelPending}

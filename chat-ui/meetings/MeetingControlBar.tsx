@@ -102,7 +102,7 @@ function ControlButton({ icon, label, accessibilityLabel, look, badge = 0, badge
         <Icon name={icon} size={22} />
         {badge > 0 && <span className={classes(styles.badge, styles[badgeTone])}>{badge > 99 ? '99+' : badge}</span>}
       </span>
-      <Text lines={1}>{label}</Text>
+      <Text lines={2}>{label}</Text>
     </Pressable>
   )
 }
