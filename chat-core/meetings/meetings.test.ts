@@ -14,6 +14,7 @@ import { createMeetingFlows } from './flows.ts'
 import { createMeetingsStore } from './meetingsStore.ts'
 import { isOutgoingRinging, ringsUntil, sharedCompany, unsettledCalls, type IncomingCall } from './rings.ts'
 
+const SILJE = 'silje.moen@solbakken.example'
 const office = withWorkspace()
 
 function meetingsOf(chat: ChatStore, { secure = noSecureEngine }: Pick<ChatWorld, 'secure'> = {}) {
@@ -61,6 +62,16 @@ test('a colleague is rung once, answers, and both are in the same room', async (
   await jonas.flows.answer(late, 'audio')
   expect(jonas.calls.getState().error).toBe('Anropet er avsluttet.')
   expect(jonas.meetings.getState().active).toBeNull()
+
+  // Nobody answers into a room that was left for another call.
+  await ingrid.flows.startMeeting(ref, 'audio')
+  await ringing(jonas)
+  const silje = await open(SILJE)
+  await ingrid.chat.getState().startDirect(SILJE)
+  await ingrid.flows.startMeeting(ingrid.chat.getState().activeId!, 'audio')
+  await eventually(() => expect(jonas.calls.getState().incoming).toEqual([]))
+  await ringing(silje)
+  silje.stop()
   jonas.stop()
 })
 
@@ -113,7 +124,7 @@ test('the message about a missed call in a secure conversation leaves encrypted'
 test('a call for an account that is not open opens it, and meetings of the one before are left', async () => {
   const fetch: ChatWorld['fetch'] = (url, init) =>
     createTransport(office.workspace, (init.headers as Record<string, string>).Cookie!)(url, init)
-  const [ofJonas, ofSilje] = [JONAS, 'silje.moen@solbakken.example'].map(me => ({ ...sessionOf(me), cookie: me }))
+  const [ofJonas, ofSilje] = [JONAS, SILJE].map(me => ({ ...sessionOf(me), cookie: me }))
   const chat = await office.signIn(JONAS, { fetch }, ofJonas)
   await chat.getState().adoptSession(ofSilje!)
   const { calls, flows, meetings } = meetingsOf(chat)

@@ -1,8 +1,15 @@
 import { useState } from 'react'
-import type { RoomParticipant } from '../../chat-core/meetings/mediaRoom.ts'
-import { createInCall } from '../../chat-core/meetings/inCall.ts'
 import { useStore } from 'zustand'
+import { createInCall, type InCall } from '../../chat-core/meetings/inCall.ts'
+import type { RoomParticipant } from '../../chat-core/meetings/mediaRoom.ts'
 import { MeetingRoom, type MeetingRoomProps } from '../meetings/MeetingRoom.tsx'
+
+declare global {
+  interface Window {
+    /** Lets a measurement speak for the others. */
+    inCall?: InCall
+  }
+}
 
 const names = [
   'Ingrid Aune', 'Jonas Berg', 'Silje Moen', 'Emil Haugen', 'Marte Lien', 'Tariq Hussain', 'Åse Ødegård', 'Piotr Nowak',
@@ -53,7 +60,7 @@ export function Meetings({ name }: { name: string }) {
     const me = { identity: 'u:0', name: names[0]! }
     const call = createInCall({ publish: nothing, me: () => me, host: () => 'u:0', onAskedToMute: nothing })
     call.toggleHand()
-    return call
+    return (window.inCall = call)
   })
   const state = useStore(inCall)
   return (
