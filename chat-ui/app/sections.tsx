@@ -5,9 +5,7 @@ import { useShell } from '../stores.tsx'
 import { later } from './later.tsx'
 import { Wall } from './Wall.tsx'
 
-/**
- * The screen of each section. It takes what it draws from the stores. The frame itself draws the chats.
- */
+/** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
