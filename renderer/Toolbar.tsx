@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
 import { buildConversationLink } from '../chat-core/api/refs.ts'
+import { isMeetingShown } from '../chat-core/meetings/meetingsStore.ts'
 import { visibleConversation } from '../chat-core/shell/shell.ts'
 import { classes, CountBadge } from '../chat-ui/kit/index.ts'
 import { useChat, useStores, type Stores } from '../chat-ui/stores.tsx'
@@ -46,6 +48,7 @@ const buttons: readonly { title: string; drawing: string; spins?: boolean; act: 
 export function Toolbar() {
   const stores = useStores()
   const unread = useChat(state => state.unreadTotal)
+  const inMeeting = useStore(stores.meetings, isMeetingShown)
   const [notice, showNotice] = useNotice()
   const [running, setRunning] = useState<string | null>(null)
 
@@ -59,6 +62,8 @@ export function Toolbar() {
       setRunning(null)
     }
   }
+  // It is about what lies under the meeting.
+  if (inMeeting) return null
   return (
     <div className={styles.toolbar} role="toolbar" aria-label="Handlinger">
       <span className={classes(styles.notice, notice !== '' && styles.shown)} role="status">{notice}</span>

@@ -30,11 +30,22 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     }
   }
 
+  /** The window shows at once that something happens. */
+  async function asJoining(enter: () => Promise<unknown>): Promise<void> {
+    meetings.setState({ joining: true })
+    try {
+      await enter()
+    } finally {
+      meetings.setState({ joining: false })
+    }
+  }
+
   /** Rings everybody else in a conversation and waits for them in the room. */
   const ring = (ref: ConversationRef, kind: CallKind) =>
     start(async () => {
       const video = kind === 'video'
-      meetings.getState().adopt(await calls.getState().place(ref, { withVideo: video }), { video })
+      await asJoining(async () =>
+        meetings.getState().adopt(await calls.getState().place(ref, { withVideo: video }), { video }))
     })
 
   /** Makes a room for a group, and posts the way there. */
@@ -84,9 +95,11 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
 
     async answer(call: IncomingCall, kind: CallKind): Promise<void> {
       try {
-        const answer = await calls.getState().answer(call)
-        if (!answer.ok) throw new Error(answer.reason)
-        await meetings.getState().join(call.code, call.company, { video: kind === 'video' })
+        await asJoining(async () => {
+          const answer = await calls.getState().answer(call)
+          if (!answer.ok) throw new Error(answer.reason)
+          await meetings.getState().join(call.code, call.company, { video: kind === 'video' })
+        })
       } catch (error) {
         calls.setState({ error: refusalText(error, 'Kunne ikke bli med i samtalen') })
       }

@@ -38,6 +38,7 @@ export type MeetingsState = {
   error: string | null
   active: ActiveMeeting | null
   pending: PendingMeeting | null
+  /** The server is being asked for a seat. */
   joining: boolean
 
   /** Fetches the meetings of the open company. */
@@ -236,9 +237,9 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
   })
 }
 
-/** Whether a meeting, or the screen before it, lies over the chat window. */
-export const isMeetingShown = ({ active, pending }: Pick<MeetingsState, 'active' | 'pending'>) =>
-  active !== null || pending !== null
+/** Whether a meeting, or the way into it, lies over the chat window. */
+export const isMeetingShown = ({ active, joining, pending }: MeetingsState) =>
+  active !== null || pending !== null || joining
 
 const noInvites = { invites: [], freshInvite: null }
 const nothing = { rooms: [], error: null, active: null, pending: null, joining: false, ...noInvites }

@@ -6,7 +6,7 @@ import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
 import { isOutgoingRinging } from '../../chat-core/meetings/rings.ts'
 import { playTones, ringbackTone, ringingTone } from '../../chat-core/meetings/tones.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
-import { keyLevelContext, Pressable, useFocusInside, useKeys } from '../kit/index.ts'
+import { keyLevelContext, Pressable, Spinner, useFocusInside, useKeys } from '../kit/index.ts'
 import { IncomingCallCard } from '../meetings/IncomingCallCard.tsx'
 import { useAppActive } from '../shell/activity.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -54,7 +54,7 @@ function MeetingOverlay() {
       <div ref={layer} className={styles.meeting} tabIndex={-1}>
         {active ? (
           <MeetRoom key={active.join.token} meeting={active} onLeave={meetingFlows.leave} />
-        ) : pending && (
+        ) : pending ? (
           <PreJoin
             key={pending.code}
             title={pending.title || 'Møte'}
@@ -65,6 +65,8 @@ function MeetingOverlay() {
             // The screen shows the failure.
             onJoin={media => void meetings.getState().join(pending.code, pending.company, media).catch(() => undefined)}
           />
+        ) : (
+          <p className={styles.joining} role="status"><Spinner size={28} /> Kobler til…</p>
         )}
       </div>
     </keyLevelContext.Provider>

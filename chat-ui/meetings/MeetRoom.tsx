@@ -109,7 +109,7 @@ function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomPro
   async function copy(text: string, done: string) {
     if (!text) return
     try {
-      await copyText?.(text)
+      await copyText!(text)
       showNotice(done)
     } catch {
       showNotice('Kunne ikke kopiere. Prøv igjen.')
