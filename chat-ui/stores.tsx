@@ -1,6 +1,6 @@
 import { createContext, use, type ReactNode } from 'react'
 import { useStore } from 'zustand'
-import type { AssistantState } from '../chat-core/assistant/assistantStore.ts'
+import type { AssistantState } from '../chat-core/assistant/state.ts'
 import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { ComposerStore } from '../chat-core/chat/composer.ts'
 import type { MessageActions } from '../chat-core/chat/messageActions.ts'

@@ -3,7 +3,8 @@ import { createWorkspace, type Workspace } from '../../workspace-server/workspac
 import { getAssistantConversation, listAssistantConversations, type AssistantMessage } from '../api/assistant.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { createWire, INGRID, signIn } from '../chat/testing/client.ts'
-import { createAssistantStore, type AssistantStore } from './assistantStore.ts'
+import { createAssistantStore } from './assistantStore.ts'
+import type { AssistantStore } from './state.ts'
 
 const HANNE = 'hanne.dahl@solbakken.example'
 
@@ -58,7 +59,8 @@ test('a question is answered while somebody reads, kept on the server, and gone 
   await other.getState().selectCompany('solbakken')
   await elsewhere.getState().open(state().active!.id)
   await elsewhere.getState().send('boller')
-  expect(elsewhere.getState().active?.messages.map(message => message.text)).toEqual(['brød', 'Om brød: ja.', 'boller', 'Om boller: ja.'])
+  expect(elsewhere.getState().active?.messages.map(message => message.text))
+    .toEqual(['brød', 'Om brød: ja.', 'boller', 'Om boller: ja.'])
   other.getState().close()
 
   // Whoever comes back to the first machine doesn't write over it.
@@ -119,7 +121,7 @@ test('a change is made once, and its result reaches its own message, whatever wa
 
   // The next answer knows it.
   await state().send('Følg opp en ordre')
-  const day = (message: AssistantMessage, when: 'before' | 'after') => (message.diff as { before: string; after: string }[])[0]![when]
+  const day = ({ diff }: AssistantMessage, when: 'before' | 'after') => (diff as Record<typeof when, string>[])[0]![when]
   expect(day(last(), 'before')).toBe(day(proposed, 'after'))
 })
 

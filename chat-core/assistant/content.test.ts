@@ -12,19 +12,24 @@ import { applyAssistantEvent, conversationTitleFrom } from './messages.ts'
 const answer: AssistantMessage = { id: 'a', role: 'assistant', text: '' }
 const fold = (...events: AssistantEvent[]) => events.reduce(applyAssistantEvent, answer)
 const id = '0123456789abcdef'.repeat(2)
-const operation = (more: object) => ({ event: 'operation', operation: { id, operation: 'Skriv', method: 'post', path: '/api/x', ...more } })
+const operation = (more: object) =>
+  ({ event: 'operation', operation: { id, operation: 'Skriv', method: 'post', path: '/api/x', ...more } })
 
 test.each<[string, AssistantEvent[], Partial<AssistantMessage>]>([
-  ['begins anew', [{ event: 'token', text: 'nei' }, { event: 'token_reset' }, { event: 'token', text: 'ja' }, { event: 'token' }], { text: 'ja' }],
+  ['begins anew', [
+    { event: 'token', text: 'nei' }, { event: 'token_reset' }, { event: 'token', text: 'ja' }, { event: 'token' },
+  ], { text: 'ja' }],
   ['tells what it does', [
     { event: 'thought', label: '' }, { event: 'thought', text: 'regner' }, { event: 'thought' }, { event: 'tool', tool: 'salg' },
     { event: 'tool', tool: 'salg', status: 'done' }, { event: 'foo' }, { event: 'ping' },
   ], { activity: ['', 'regner', 'tenker', 'verktøy: salg', 'sendte foo'] }],
   ['keeps pictures that are some', [
-    { event: 'image', data: ' AAAA\n', mime: 'text/html' }, { event: 'image', data: 'AA\nAA' }, { event: 'image', data: 'A'.repeat(2_800_001) },
+    { event: 'image', data: ' AAAA\n', mime: 'text/html' }, { event: 'image', data: 'AA\nAA' },
+    { event: 'image', data: 'A'.repeat(2_800_001) },
   ], { images: ['data:image/png;base64,AAAA'] }],
   ['proposes one change', [
-    { event: 'proposal', proposal: { table: 'A' }, diff: [{ field: 'x' }] }, { event: 'proposal', proposal: { table: 'B' } }, { event: 'proposal', proposal: [] },
+    { event: 'proposal', proposal: { table: 'A' }, diff: [{ field: 'x' }] },
+    { event: 'proposal', proposal: { table: 'B' } }, { event: 'proposal', proposal: [] },
   ], { text: 'Foreslått endring', proposal: { table: 'B' }, diff: [] }],
   ['keeps the last of the same operation', [
     operation({}), operation({ reason: 'Haster' }), operation({ id: id.toUpperCase() }), operation({ path: 'api/x' }),
@@ -50,15 +55,24 @@ const chart = (type: string, ...series: unknown[][]) =>
 
 test.each<[string, unknown[][], object]>([
   ['bar', [Array.from({ length: 20 }, (_, index) => index)], { form: 'bars', caption: 'Salg · de første 14 av 20' }],
-  ['line', [[1, '2,5', null, -1], [1]], { form: 'line', caption: 'Salg · 1 serie til i tabellen', points: [{ value: 1 }, { value: 2.5, emphasis: true, valueLabel: '2,5' }] }],
-  ['pie', [[2, 10, 0, 4, 8, 6], [1], [1]], { form: 'split', caption: 'Salg · 2 serier til i tabellen', points: [{ value: 10 }, { value: 8 }, { value: 6 }, { label: 'Andre', value: 6 }] }],
+  ['line', [[1, '2,5', null, -1], [1]], {
+    form: 'line',
+    caption: 'Salg · 1 serie til i tabellen',
+    points: [{ value: 1 }, { value: 2.5, emphasis: true, valueLabel: '2,5' }],
+  }],
+  ['pie', [[2, 10, 0, 4, 8, 6], [1], [1]], {
+    form: 'split',
+    caption: 'Salg · 2 serier til i tabellen',
+    points: [{ value: 10 }, { value: 8 }, { value: 6 }, { label: 'Andre', value: 6 }],
+  }],
   ['donut', [[1, 2, 3, 4]], { points: [{}, {}, {}, { label: '0', value: 1 }] }],
 ])('a chart of type %s', (type, series, expected) => {
   expect(chartSpecToPoints(chart(type, ...series)!)).toMatchObject(expected)
 })
 
 test('what makes no chart, no table and no page is left out', () => {
-  expect([chart('bar', ['x', null]), chart('radar', [1]), sanitizeChartSpec({ type: 'bar', x: [], series: [] })]).toEqual([null, null, null])
+  expect([chart('bar', ['x', null]), chart('radar', [1]), sanitizeChartSpec({ type: 'bar', x: [], series: [] })])
+    .toEqual([null, null, null])
   expect(sanitizeUiBlock({ type: 'table', columns: [{ label: 'Uten nøkkel' }] })).toBeNull()
   expect([null, [], { body: [{}] }, { body: 'x' }].map(sanitizeScreen)).toEqual([null, null, null, null])
   expect(sanitizeOperation({ id })).toBeNull()

@@ -75,7 +75,8 @@ export function sanitizeChartSpec(value: unknown): ChartSpec | null {
   const series = listOf(value.series).slice(0, 6).flatMap((one, index) => {
     if (!isRecord(one) || !Array.isArray(one.data)) return []
     const { data } = one
-    return seriesOf(clipText(one.key, 16) || `s${index}`, clipText(one.label, 80) || `Serie ${index + 1}`, x.map((_, at) => data[at]))
+    const label = clipText(one.label, 80) || `Serie ${index + 1}`
+    return seriesOf(clipText(one.key, 16) || `s${index}`, label, x.map((_, at) => data[at]))
   })
   if (x.length === 0 || series.length === 0) return null
   const kpis = keyFigures(value.kpis, 6, 80)

@@ -5,8 +5,9 @@ import { INGRID, JONAS, directWith, signIn } from '../chat/testing/client.ts'
 import { createDriveSortStore } from '../drive/sorting.ts'
 import { createDriveStore } from '../drive/driveStore.ts'
 import { createShellStore, type ShellStore } from '../shell/shell.ts'
-import { createAssistantStore, type AssistantStore } from './assistantStore.ts'
+import { createAssistantStore } from './assistantStore.ts'
 import { followPages } from './context.ts'
+import type { AssistantStore } from './state.ts'
 
 let workspace: Workspace
 let chat: ChatStore

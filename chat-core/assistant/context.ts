@@ -4,7 +4,7 @@ import { DIRECT, findRow } from '../chat/rows.ts'
 import type { DriveStore } from '../drive/state.ts'
 import type { ShellStore } from '../shell/shell.ts'
 import { sameValue } from '../values.ts'
-import type { AssistantStore } from './assistantStore.ts'
+import type { AssistantStore } from './state.ts'
 
 export type AssistantContext = {
   /** The slug of the company. */

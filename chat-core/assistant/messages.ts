@@ -3,7 +3,9 @@ import type { AssistantEvent, AssistantMessage } from '../api/assistant.ts'
 import { StreamError } from '../api/ndjson.ts'
 import type { Conversation, Message } from '../api/types.ts'
 import { isRecord } from '../values.ts'
-import { isImageData, sanitizeArtifactRef, sanitizeChartSpec, sanitizeDiff, sanitizeOperation, sanitizeScreen } from './content.ts'
+import {
+  isImageData, sanitizeArtifactRef, sanitizeChartSpec, sanitizeDiff, sanitizeOperation, sanitizeScreen,
+} from './content.ts'
 import { safeAnswerUrl } from './links.ts'
 
 export const noAnswerText = 'Nuvra svarte ikke'
@@ -82,10 +84,12 @@ export function conversationTitleFrom(text: string): string {
 }
 
 /** What the person begins with when they take a message of a chat along. */
-export function questionAbout({ body }: Message, { company_name: company, display_title: shown, title }: Conversation): string {
-  const place = [shown || title, company && `(${company})`].filter(Boolean).join(' ')
+export function questionAbout({ body }: Message, { company_name: company, ...row }: Conversation): string {
+  const place = [row.display_title || row.title, company && `(${company})`].filter(Boolean).join(' ')
   return `Oppsummer denne meldingen og foreslå neste steg. Ikke utfør handlinger.\n${place}:\n${body}`
 }
+
+export const hasText = ({ text }: AssistantMessage) => typeof text === 'string' && text.trim() !== ''
 
 const textOr = (value: unknown, otherwise: string) => (typeof value === 'string' && value ? value : otherwise)
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
-import type { AssistantState } from '../../chat-core/assistant/assistantStore.ts'
+import type { AssistantState } from '../../chat-core/assistant/state.ts'
 import { useEachFrame } from '../eachFrame.ts'
 import { Icon } from '../icons/index.ts'
 import {
@@ -126,7 +126,8 @@ type Thread = { isReadOnly: boolean; applyingId: string | null; pressingOperatio
 /** Rows keep their objects while nothing in them changed: only those that did are drawn. */
 function createRows() {
   let last: Row[] = []
-  return (messages: readonly AssistantMessage[], { applyingId, isReadOnly, pressingOperation, streaming }: Thread): Row[] => {
+  return (messages: readonly AssistantMessage[], thread: Thread): Row[] => {
+    const { applyingId, isReadOnly, pressingOperation, streaming } = thread
     last = messages.map((message, index) => {
       const isLast = index === messages.length - 1
       const row: Row = {

@@ -47,7 +47,11 @@ export function AssistantHome() {
           </Introduction>
           <SectionHeader label="Samtalene dine" />
           {conversations.length > 0 ? (
-            <ul className={styles.conversations} aria-label="Samtaler med Nuvra" onKeyDown={event => walkRows(event, 'li > button')}>
+            <ul
+              className={styles.conversations}
+              aria-label="Samtaler med Nuvra"
+              onKeyDown={event => walkRows(event, 'li > button')}
+            >
               {conversations.map(conversation => (
                 <li key={conversation.id}>
                   <AssistantConversationRow
@@ -60,7 +64,12 @@ export function AssistantHome() {
           ) : <NoConversations />}
         </div>
       </ScrollArea>
-      <Pressable className={styles.begin} aria-label="Ny samtale med Nuvra" title="Ny samtale med Nuvra" onPress={() => begin()}>
+      <Pressable
+        className={styles.begin}
+        aria-label="Ny samtale med Nuvra"
+        title="Ny samtale med Nuvra"
+        onPress={() => begin()}
+      >
         <Icon name="nuvra" size={26} />
       </Pressable>
     </>

@@ -150,7 +150,9 @@ export function writeConversations({ clock, db }: Core, { email }: Example): voi
     { role: 'user', text: 'Hva står i avtalen med Hotell Utsikten?' },
     {
       role: 'assistant',
-      text: 'Hotellet bestiller frokost **hver dag**, og kan endre antallet til kl. 14 dagen før.\n\n- Faktura hver måned, 14 dagers frist\n- 8 % rabatt over 20 000 kr',
+      text:
+        'Hotellet bestiller frokost **hver dag**, og kan endre antallet til kl. 14 dagen før.\n\n'
+        + '- Faktura hver måned, 14 dagers frist\n- 8 % rabatt over 20 000 kr',
       ms: 3900,
       blocks: [{
         type: 'kpi',

@@ -50,7 +50,8 @@ function* priorities({ conversations }: Core, { company, me }: Question): Iterab
     .sort((a, b) => b.mentioned_unread - a.mentioned_unread || b.unread_count - a.unread_count)
   yield { event: 'tool', tool: 'samtaler', status: 'done' }
   if (waiting.length === 0) return yield* words('Ingenting venter på deg her. Bruk dagen på det du vil.')
-  const first = waiting.slice(0, 3).map(({ display_title: title, last_message_preview: last }) => `- **${title}**: ${last?.split('\n')[0] ?? ''}`)
+  const lastLine = (text: string | null) => text?.split('\n')[0] ?? ''
+  const first = waiting.slice(0, 3).map(row => `- **${row.display_title}**: ${lastLine(row.last_message_preview)}`)
   yield* words(`Begynn med dette:\n\n${first.join('\n')}`)
   yield {
     event: 'ui',

@@ -1,0 +1,219 @@
+/**
+ * What lies under the open conversation: the company in which it goes on, the others that still have work on their way,
+ * and what the server hasn't got yet.
+ */
+import { accountId } from '../../common/account.ts'
+import { saveAssistantConversation, type AssistantConversation, type AssistantMessage } from '../api/assistant.ts'
+import type { ApiClient } from '../api/client.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { nothingOpen, type AssistantStore, type History } from './state.ts'
+
+/** One company of one account, with all that is kept for it while somebody works elsewhere. */
+export type Place = {
+  account: string
+  company: string
+  client: ApiClient
+  /** Half-written questions, by conversation; under '' the one for a new conversation. */
+  drafts: Map<string, string>
+  threads: Map<string, Thread>
+}
+
+/** A conversation that is open, has work on its way, or isn't saved yet. */
+export type Thread = {
+  place: Place
+  conversation: AssistantConversation
+  history: History
+  answer: AbortController | null
+  applyingId: string | null
+  pressingOperation: string | null
+  /** Pieces of work that still write into it. */
+  jobs: number
+  /** What the server hasn't got yet. */
+  unsaved: AssistantConversation | null
+  saveFailed: boolean
+}
+
+const saveFailed = 'Samtalen kunne ikke lagres. Historikken er fortsatt her.'
+
+export type Desk = ReturnType<typeof createDesk>
+
+export function createDesk(chat: ChatStore, store: AssistantStore) {
+  const { setState: set, getState: get } = store
+  const places = new Map<string, Place>()
+  let here = placeOf(chat.getState().company)
+  /** The conversation on the screen. */
+  let open: Thread | null = null
+  let saves: Promise<unknown> = Promise.resolve()
+
+  return {
+    get here() {
+      return here
+    },
+    get open() {
+      return open
+    },
+    settle, stop, turnTo, threadOf, change, changeMessage, work, save, withKept, setDraft,
+    /** Runs the task once all saves so far have come to an end. */
+    async afterSaves(task: () => Promise<void>) {
+      saves = saves.then(task).catch(() => undefined)
+      await saves
+    },
+  }
+
+  function placeOf(wanted: string): Place {
+    const { client, session } = chat.getState()
+    const account = session ? accountId(session) : ''
+    const company = session ? wanted : ''
+    const key = `${account}|${company}`
+    const place = places.get(key) ?? { account, company, client, drafts: new Map(), threads: new Map() }
+    places.set(key, place)
+    return place
+  }
+
+  /** The one place that says for whom Nuvra works. Nothing of another company or account may show or be sent there. */
+  function settle(): void {
+    const { accounts, client, company } = chat.getState()
+    const signedIn = new Set(accounts.map(accountId))
+    for (const [key, { account }] of places) if (!signedIn.has(account)) places.delete(key)
+    const next = placeOf(get().context.client || company)
+    // Whoever signs in again has a new one.
+    for (const place of places.values()) if (place.account === next.account) place.client = client
+    if (next === here) return
+    stop()
+    const before = open
+    open = null
+    here = next
+    if (before) tidy(before)
+    set({ ...nothingOpen, draft: here.drafts.get('') ?? '' })
+  }
+
+  function threadOf(conversation: AssistantConversation, history: History): Thread {
+    return {
+      place: here,
+      conversation,
+      history,
+      answer: null,
+      applyingId: null,
+      pressingOperation: null,
+      jobs: 0,
+      unsaved: null,
+      saveFailed: false,
+    }
+  }
+
+  /** Puts a conversation on the screen, or none. */
+  function turnTo(thread: Thread | null): void {
+    stop()
+    const before = open
+    open = thread
+    if (thread) here.threads.set(thread.conversation.id, thread)
+    if (before) tidy(before)
+    const conversations = withKept(get().conversations)
+    set({ ...shown(thread), conversations, error: null, draft: (thread && here.drafts.get(draftKey())) ?? '' })
+  }
+
+  /** Ends the answer that is being written. What has come of it stays. */
+  function stop(): void {
+    if (!open?.answer) return
+    open.answer.abort()
+    changeMessage(open, open.conversation.messages.at(-1)!.id, message => ({ ...message, stopped: true }))
+    change(open, { answer: null })
+  }
+
+  function change(thread: Thread, news: Partial<Thread>): void {
+    Object.assign(thread, news)
+    if (thread === open) set(shown(thread))
+  }
+
+  function changeMessage(thread: Thread, id: string, next: (message: AssistantMessage) => AssistantMessage): void {
+    const { conversation } = thread
+    const { messages } = conversation
+    // Answers grow at the end.
+    const at = messages.findLastIndex(message => message.id === id)
+    if (at >= 0) change(thread, { conversation: { ...conversation, messages: messages.with(at, next(messages[at]!)) } })
+  }
+
+  /** Keeps the conversation here until the task has written into it. */
+  async function work(thread: Thread, task: () => Promise<void>): Promise<void> {
+    thread.jobs += 1
+    try {
+      await task()
+    } finally {
+      thread.jobs -= 1
+      tidy(thread)
+    }
+  }
+
+  /** The server has it: it needn't lie here any more. */
+  function tidy(thread: Thread): void {
+    if (thread !== open && thread.jobs === 0 && !thread.unsaved) thread.place.threads.delete(thread.conversation.id)
+  }
+
+  /** Saves reach the server one after the other, each with the conversation as it is now. */
+  async function save(thread: Thread): Promise<void> {
+    const { conversation } = thread
+    if (!isKeptHere(thread)) return
+    thread.unsaved = conversation
+    if (thread.place === here) set({ conversations: withKept(get().conversations) })
+    const saved = saves.then(() => put(thread, conversation))
+    saves = saved
+    await saved
+  }
+
+  async function put(thread: Thread, conversation: AssistantConversation): Promise<void> {
+    const { account, client, company, threads } = thread.place
+    // It was deleted meanwhile.
+    if (threads.get(conversation.id) !== thread) return
+    thread.saveFailed = false
+    try {
+      await saveAssistantConversation(client, company, conversation)
+    } catch {
+      thread.saveFailed = true
+      if (thread === open) set({ error: saveFailed })
+      return
+    }
+    if (thread === open && get().error === saveFailed) set({ error: null })
+    if (thread.unsaved === conversation) thread.unsaved = null
+    tidy(thread)
+    // The server answers again: now for those that it hasn't got. Nobody waits for them.
+    for (const place of places.values()) if (place.account === account) place.threads.forEach(saveAgain)
+  }
+
+  function saveAgain(thread: Thread): void {
+    const { unsaved } = thread
+    if (!thread.saveFailed || !unsaved) return
+    thread.saveFailed = false
+    saves = saves.then(() => put(thread, unsaved))
+  }
+
+  /** A list of the server, with what only this page has yet. */
+  function withKept(rows: readonly AssistantConversation[]): AssistantConversation[] {
+    const kept = [...here.threads.values()]
+      .filter(thread => thread.unsaved ?? (thread.jobs > 0 && isKeptHere(thread)))
+      .map(({ conversation }) => ({ ...conversation, messages: [] }))
+    const ids = new Set(kept.map(({ id }) => id))
+    return [...kept, ...rows.filter(({ id }) => !ids.has(id))].sort((a, b) => b.updatedAt - a.updatedAt)
+  }
+
+  function setDraft(draft: string): void {
+    here.drafts.set(draftKey(), draft)
+    set({ draft })
+  }
+
+  /** What waits in the field belongs to the open conversation, or to the next new one. */
+  function draftKey(): string {
+    return open && (open.history !== 'here' || open.conversation.messages.length > 0) ? open.conversation.id : ''
+  }
+}
+
+const shown = (thread: Thread | null) => ({
+  active: thread?.conversation ?? null,
+  history: thread?.history ?? 'here',
+  streaming: Boolean(thread?.answer),
+  applyingId: thread?.applyingId ?? null,
+  pressingOperation: thread?.pressingOperation ?? null,
+})
+
+/** Whether it is this page that saves the conversation. */
+export const isKeptHere = ({ conversation, history }: Thread) =>
+  history === 'here' && !conversation.readOnly && conversation.messages.length > 0

@@ -1,0 +1,73 @@
+import { applyAssistantProposal, pressAssistantOperation } from '../api/assistant.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import { isRecord } from '../values.ts'
+import type { Desk } from './desk.ts'
+import { operationOutcomeOf } from './operations.ts'
+import type { AssistantState } from './state.ts'
+
+type Pressing = Pick<AssistantState, 'applyProposal' | 'dismissProposal' | 'pressOperation'>
+
+/** What answers propose and people decide. The result reaches its own message, whatever has been opened meanwhile. */
+export function createPressing(desk: Desk): Pressing {
+  const find = (id: string) => desk.open?.conversation.messages.find(message => message.id === id)
+  return {
+    async applyProposal(messageId) {
+      const thread = desk.open
+      const message = find(messageId)
+      if (!thread || thread.applyingId || !isRecord(message?.proposal) || message.applied || message.cancelled) return
+      const { client, company } = thread.place
+      desk.change(thread, { applyingId: messageId })
+      await desk.work(thread, async () => {
+        const result = await applyAssistantProposal(client, company, message.proposal).then(
+          () => ({ applied: true, error: undefined, changeFailed: undefined }),
+          error => ({ error: failureText(error, 'Kunne ikke utføre endringen'), changeFailed: true }),
+        )
+        desk.changeMessage(thread, messageId, now => ({ ...now, ...result }))
+        desk.change(thread, { applyingId: null })
+        await desk.save(thread)
+      })
+    },
+
+    async dismissProposal(messageId) {
+      const thread = desk.open
+      if (!thread || thread.applyingId === messageId) return
+      desk.changeMessage(thread, messageId, message => ({
+        ...message,
+        cancelled: true,
+        ...(message.changeFailed && { error: undefined, changeFailed: undefined }),
+      }))
+      await desk.save(thread)
+    },
+
+    async pressOperation(messageId, operationId, action) {
+      const thread = desk.open
+      const message = find(messageId)
+      const isOffered = message?.operations?.some(one => isRecord(one) && one.id === operationId)
+      if (!thread || thread.pressingOperation || !isOffered) return
+      // Once is for good, also when only the answer was lost.
+      if (Object.hasOwn(message?.operationOutcomes ?? {}, operationId)) return
+      const { client, company } = thread.place
+      desk.change(thread, { pressingOperation: operationId })
+      await desk.work(thread, async () => {
+        const outcome = await pressAssistantOperation(client, company, operationId, action).then(
+          answer => operationOutcomeOf(answer, action),
+          error => error instanceof ZeltoHttpError && error.status === 404
+            ? { state: 'expired' }
+            : { state: 'error', text: failureText(error, 'Kunne ikke kjøre operasjonen') },
+        )
+        desk.changeMessage(thread, messageId, now => ({
+          ...now,
+          operationOutcomes: { ...now.operationOutcomes, [operationId]: outcome },
+        }))
+        desk.change(thread, { pressingOperation: null })
+        await desk.save(thread)
+      })
+    },
+  }
+}
+
+function failureText(error: unknown, otherwise: string): string {
+  // Without an answer there are only the engine's words, which aren't Norwegian.
+  if (error instanceof ZeltoHttpError && error.status === 0) return 'Forbindelsen ble brutt'
+  return (error instanceof Error && error.message) || otherwise
+}
