@@ -45,6 +45,7 @@ import { createMessageSearch } from './search/messageSearch.ts'
 import type { SecureEngine } from './secure/engine.ts'
 import type { ChatCache } from './storage/chatCache.ts'
 import { createTranslationStore } from './translation/translations.ts'
+import { createVaultStore } from './vault/vaultStore.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
 
@@ -112,5 +113,6 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     reactions: createReactions(chat),
     savedMessages: createSavedMessages(chat, { messageActions }),
     translations,
+    vault: createVaultStore(chat, { notices }),
   }
 }

@@ -12,7 +12,7 @@ const probes: Partial<Record<Capability, Probe>> = {
 }
 
 /** These are known by the store of the same name in `companions.ts`. What has neither store nor probe is never on. */
-const features = ['drive'] as const satisfies readonly Capability[]
+const features = ['drive', 'vault'] as const satisfies readonly Capability[]
 
 /** Null: not known yet. */
 type Feature = { subscribe(listener: (state: { supported: boolean | null }) => void): unknown }

@@ -1,0 +1,162 @@
+import { expect, test } from 'vitest'
+import { createWire, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import { vaultErrorMessage } from './errors.ts'
+import { createVaultStore, isVaultLocked } from './vaultStore.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+
+const office = withWorkspace()
+
+async function openVault(email = INGRID) {
+  const wire = createWire(office.workspace, email)
+  const chat = await office.signIn(email, { fetch: wire.fetch })
+  await eventually(() => expect(chat.getState().companies.length).toBeGreaterThan(0))
+  await chat.getState().selectCompany('solbakken')
+  const clock = { at: Date.now(), timers: new Set<() => void>() }
+  const notices = createNoticeStore()
+  const store = createVaultStore(chat, {
+    notices,
+    clock: {
+      now: () => clock.at,
+      setTimeout: run => (clock.timers.add(run), run),
+      clearTimeout: run => void clock.timers.delete(run as () => void),
+    },
+  })
+  return { chat, clock, notices, store, vault: store.getState, wire }
+}
+
+const input = {
+  name: 'Nøkkel', secret_type: 'api_key', username: '', target_url: '', notes: '', tags: '', visibility: 'team',
+  allow_reveal: true,
+}
+const names = (secrets: readonly { name: string }[]) => secrets.map(({ name }) => name)
+const slowly = (path: string, more: object = {}) => office.workspace.faults.add({ path, delay: 60, times: 1, ...more })
+
+test('a value comes back as it was written, and nothing of it is left when it is hidden', async () => {
+  const { clock, store, vault } = await openVault()
+  await vault().refresh()
+  const value = `-----BEGIN-----\n${'abc/+=\r\n'.repeat(500)} `
+  const saved = await vault().save({ ...input, scope: 'company', value }, { company: 'solbakken' })
+  expect(vault().secrets[0]).toEqual(saved)
+  await vault().open(saved!.secret_id)
+  await vault().reveal()
+  expect(vault().revealed).toMatchObject({ value, until: clock.at + 30_000 })
+  for (const run of clock.timers) run()
+  await vault().loadAudit()
+  expect(vault().events.map(({ action }) => action)).toEqual(['revealed', 'created'])
+  expect(JSON.stringify(store.getState())).not.toContain('BEGIN')
+})
+
+test('a value that is on its way when the window loses the focus, or the entry is left, never shows', async () => {
+  const { vault } = await openVault()
+  for (const leave of [() => vault().hide(), () => vault().close(), () => vault().lock(), () => void vault().open('alarm')]) {
+    await vault().open('kortterminal')
+    slowly('/reveal')
+    const showing = vault().reveal()
+    leave()
+    expect(vault().revealing).toBe(false)
+    await showing
+    expect(vault().revealed).toBeNull()
+  }
+})
+
+test('the vault opens for the person alone, for ten minutes', async () => {
+  const { clock, vault, wire } = await openVault()
+  let isPerson = false
+  vault().setUnlockHook(async () => isPerson)
+  await vault().refresh()
+  expect([await vault().unlock(), vault().unlockError]).toEqual([false, 'Vi fikk ikke bekreftet at det er deg. Prøv igjen.'])
+  expect(wire.count('/vault/')).toBe(0)
+  isPerson = true
+  expect(await vault().unlock()).toBe(true)
+  await vault().refresh()
+  await vault().open('kortterminal')
+  clock.at += 600_000
+  await vault().reveal()
+  expect(vault().revealed).not.toBeNull()
+  expect(vault().lockIfLapsed()).toBe(false)
+  vault().hide()
+  clock.at += 1
+  const sent = wire.count('/vault/')
+  await vault().reveal()
+  expect(vault()).toMatchObject({ active: null, secrets: [], unlockedAt: null })
+  expect(wire.count('/vault/')).toBe(sent)
+  await vault().unlock()
+  expect(isVaultLocked(vault(), clock.at - 1)).toBe(true)
+})
+
+test('once the server took the grant it is shared, whatever the next call says', async () => {
+  const { vault } = await openVault()
+  await vault().open('kortterminal')
+  office.workspace.faults.add({ path: '/secrets/kortterminal', method: 'GET', status: 500 })
+  expect(await vault().share(JONAS, 'view')).toBe(true)
+  expect(vault()).toMatchObject({ saveError: null, saving: false })
+  expect(vault().active!.shares).toContainEqual({ grantee_email: JONAS, level: 'view' })
+  expect(await vault().share('x@y.example', 'view')).toBe(false)
+  expect(vault().saveError).toBe('Du kan bare dele med kolleger som har tilgang hit.')
+})
+
+test('the answer to a change counts for its own entry, company and account', async () => {
+  const { chat, notices, vault } = await openVault()
+  await vault().refresh()
+  await vault().open('kortterminal')
+  slowly('/disable')
+  const disabling = vault().setStatus('disabled')
+  await vault().open('alarm')
+  expect(await disabling).toBe(true)
+  expect(vault().active!.secret).toMatchObject({ secret_id: 'alarm', status: 'active' })
+  expect(names(vault().secrets)).not.toContain('Kortterminalen i butikken')
+
+  // What was begun in one company is saved there, and the other's list stays clean.
+  await chat.getState().selectCompany('fjordfrakt')
+  await vault().refresh()
+  await vault().reveal()
+  expect(vault().revealError).toMatch(/bekrefter hvem du er/)
+  const before = vault().secrets
+  expect(await vault().save({ ...input, scope: 'company', value: 'x' }, { company: 'solbakken' })).toBeTruthy()
+  expect(vault().secrets).toBe(before)
+
+  slowly('/shares')
+  const sharing = vault().share(JONAS, 'view')
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  await sharing
+  expect(vault()).toMatchObject({ active: null, secrets: [], saving: false })
+  expect(notices.getState().notices).toEqual([])
+})
+
+test('only the newest list counts', async () => {
+  const { chat, vault } = await openVault()
+  slowly('/vault/secrets')
+  const old = vault().refresh()
+  vault().setQuery('alarm')
+  await vault().refresh()
+  await old
+  expect(names(vault().secrets)).toEqual(['Alarmen i bakeriet'])
+  slowly('/vault/secrets')
+  const late = vault().refresh()
+  await chat.getState().selectCompany('fjordfrakt')
+  await late
+  expect(vault()).toMatchObject({ secrets: [], loaded: false })
+})
+
+test('whoever is not staff, or cannot be asked, has no vault', async () => {
+  const { vault } = await openVault()
+  await vault().probe()
+  expect(vault().supported).toBe(true)
+  office.workspace.faults.add({ path: '/api/auth/session', status: 500, times: 1 })
+  await vault().probe()
+  expect(vault().supported).toBe(false)
+})
+
+test.each([
+  [403, { error: 'step_up_required', detail: 'x' }, /^Zelto vil at du bekrefter/],
+  [429, { error: 'reveal_budget' }, /^Du har vist for mange/],
+  [403, { detail: ' Nei. ' }, /^Nei\.$/],
+  [403, {}, /^Du har ikke tilgang/],
+  [404, { detail: 'x' }, /^Oppføringen finnes ikke/],
+  [0, undefined, /^Fikk ikke svar/],
+  [400, { detail: 'Mangler navn.' }, /^Mangler navn\.$/],
+  [400, { error: 'hemmelig' }, /^Gikk ikke\.$/],
+])('%i %j reads %s', (status, body, text) =>
+  expect(vaultErrorMessage(new ZeltoHttpError(status, 'hemmelig', body), 'Gikk ikke.')).toMatch(text))

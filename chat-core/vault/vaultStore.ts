@@ -1,0 +1,377 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { ApiClient } from '../api/client.ts'
+import {
+  createVaultSecret, getVaultSecret, isStaffSession, listVaultSecrets, loadVaultAudit, revealVaultSecret,
+  setVaultSecretStatus, shareVaultSecret, unshareVaultSecret, updateVaultSecret, type VaultAuditEvent, type VaultDetail,
+  type VaultInput, type VaultLevel, type VaultScope, type VaultSecret, type VaultStatus,
+} from '../api/vault.ts'
+import { onAccountChange, onCompanyChange } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import type { NoticeStore } from '../notices/notices.ts'
+import { vaultErrorMessage } from './errors.ts'
+
+export const vaultRevealMs = 30_000
+const UNLOCK_MS = 600_000
+
+/** Answers whether the person proved who they are. */
+export type UnlockHook = () => Promise<boolean>
+
+type VaultFields = {
+  /** When the person last proved who they are. */
+  unlockedAt: number | null
+  unlocking: boolean
+  unlockError: string | null
+  scope: VaultScope
+  query: string
+  includeDisabled: boolean
+  secrets: readonly VaultSecret[]
+  loaded: boolean
+  loading: boolean
+  error: string | null
+  /** The open entry, with the company in which it was opened: that one is asked for it, whichever is chosen since. */
+  active: (VaultDetail & { company: string }) | null
+  loadingDetail: boolean
+  detailError: string | null
+  /** The one place that ever holds a value which came from the server. */
+  revealed: { secretId: string; value: string; until: number } | null
+  revealing: boolean
+  revealError: string | null
+  events: readonly VaultAuditEvent[]
+  loadingEvents: boolean
+  /** Something is being written; whatever else is to be written waits for the person to ask again. */
+  saving: boolean
+  saveError: string | null
+}
+
+const nothing: VaultFields = {
+  unlockedAt: null, unlocking: false, unlockError: null,
+  scope: 'company', query: '', includeDisabled: false, secrets: [], loaded: false, loading: false, error: null,
+  active: null, loadingDetail: false, detailError: null, revealed: null, revealing: false, revealError: null,
+  events: [], loadingEvents: false, saving: false, saveError: null,
+}
+
+export type VaultState = VaultFields & {
+  /** Whether the account has a vault; null: not known yet. */
+  supported: boolean | null
+  /** The machine can ask who somebody is, so the vault opens for them alone. */
+  hasUnlock: boolean
+  /** Grows whenever the vault was emptied. What a screen holds of it goes then, too. */
+  epoch: number
+
+  /** Asks whether the account has a vault. A question that failed is a no. */
+  probe(): Promise<void>
+  setUnlockHook(hook: UnlockHook | null): void
+  unlock(): Promise<boolean>
+  /** Forgets everything. */
+  lock(): void
+  /** Answers whether the time was up. */
+  lockIfLapsed(now?: number): boolean
+  setScope(scope: VaultScope): void
+  /** Whoever types decides when to `refresh`. */
+  setQuery(query: string): void
+  setIncludeDisabled(on: boolean): void
+  refresh(): Promise<void>
+  open(id: string): Promise<void>
+  close(): void
+  reveal(): Promise<void>
+  /** Also drops a value that is on its way. */
+  hide(): void
+  loadAudit(): Promise<void>
+  /** Without an id a new entry. `company` is the one in which the person began to write. */
+  save(input: VaultInput, target: { company: string; id?: string }): Promise<VaultSecret | null>
+  setStatus(status: VaultStatus): Promise<boolean>
+  share(email: string, level: VaultLevel): Promise<boolean>
+  unshare(email: string): Promise<boolean>
+}
+export type VaultStore = StoreApi<VaultState>
+
+/** Ten minutes count from the unlock, however much was done since. A clock that was set back locks. */
+export function isVaultLocked({ hasUnlock, unlockedAt }: VaultState, now: number): boolean {
+  return hasUnlock && !(unlockedAt !== null && now >= unlockedAt && now - unlockedAt <= UNLOCK_MS)
+}
+
+export const revealSecondsLeft = (until: number, now: number) => Math.max(0, Math.ceil((until - now) / 1000))
+
+type World = { notices: NoticeStore; clock?: Clock }
+
+/** What a company keeps secret. Nothing of it outlives the screen: the store writes nothing down. */
+export function createVaultStore(chat: ChatStore, { notices, clock = systemClock }: World): VaultStore {
+  let hook: UnlockHook | null = null
+  let hideTimer: unknown
+  // An answer counts as long as what it was asked for is still the newest of its kind.
+  let probing: object | null = null
+  let listing: object | null = null
+  let opened: object | null = null
+  let showing: object | null = null
+  let writing: object | null = null
+
+  const clientFor = (company: string): ApiClient => chat.getState().client.forCompany(company)
+
+  const store = createStore<VaultState>()((set, get) => {
+    const isLocked = () => isVaultLocked(get(), clock.now())
+
+    function forgetValue(): Pick<VaultFields, 'revealed' | 'revealing'> {
+      clock.clearTimeout(hideTimer)
+      showing = null
+      return { revealed: null, revealing: false }
+    }
+
+    /** The list holds the chosen company's entries, so an entry of another one has no place in it. */
+    function list(company: string, change: (secrets: readonly VaultSecret[]) => readonly VaultSecret[]) {
+      if (chat.getState().company !== company) return
+      set(({ secrets }) => ({ secrets: change(secrets) }))
+      // One that was asked for before doesn't know of the change.
+      if (listing) void get().refresh()
+    }
+
+    /**
+     * Sends a change. Its answer counts for the entry, company and account that it was made for: `apply` runs while
+     * that entry is still open, and a failure that has no place on the screen any more comes as a notice.
+     */
+    async function write<Answer>(
+      company: string,
+      failed: string,
+      send: (client: ApiClient) => Promise<Answer>,
+      done: (answer: Answer, isOpen: () => boolean) => void,
+    ): Promise<Answer | null> {
+      const mine = (writing = {})
+      const entry = opened
+      const { epoch } = get()
+      set({ saving: true, saveError: null })
+      try {
+        const answer = await send(clientFor(company))
+        if (writing === mine) set({ saving: false })
+        if (get().epoch === epoch) done(answer, () => opened === entry)
+        return answer
+      } catch (error) {
+        if (writing === mine) set({ saving: false })
+        if (get().epoch === epoch && opened === entry) set({ saveError: vaultErrorMessage(error, failed) })
+        else notices.getState().show({ key: 'vault', text: failed, tone: 'error', retrying: false })
+        return null
+      } finally {
+        if (writing === mine) writing = null
+      }
+    }
+
+    return {
+      ...nothing,
+      supported: null,
+      hasUnlock: false,
+      epoch: 0,
+
+      async probe() {
+        const mine = (probing = {})
+        const supported = await isStaffSession(chat.getState().client).catch(() => false)
+        if (probing !== mine) return
+        if (!supported) get().lock()
+        set({ supported })
+      },
+
+      setUnlockHook(next) {
+        hook = next
+        if (hook) get().lock()
+        set({ hasUnlock: hook !== null })
+      },
+
+      async unlock() {
+        if (get().unlocking) return false
+        set({ unlocking: true, unlockError: null })
+        const passed = hook ? await hook().catch(() => false) : true
+        set(passed
+          ? { unlocking: false, unlockedAt: clock.now(), unlockError: null }
+          : { unlocking: false, unlockError: 'Vi fikk ikke bekreftet at det er deg. Prøv igjen.' })
+        return passed
+      },
+
+      lock() {
+        listing = opened = writing = null
+        // A question that the machine is still asking goes on; a second one beside it would confuse.
+        set(({ epoch, unlocking }) => ({ ...nothing, ...forgetValue(), unlocking, epoch: epoch + 1 }))
+      },
+
+      lockIfLapsed(now = clock.now()) {
+        if (get().unlockedAt === null || !isVaultLocked(get(), now)) return false
+        get().lock()
+        return true
+      },
+
+      setScope(scope) {
+        if (get().scope === scope) return
+        get().close()
+        set({ scope, secrets: [], loaded: false })
+        void get().refresh()
+      },
+
+      setQuery: query => set({ query }),
+
+      setIncludeDisabled(includeDisabled) {
+        if (get().includeDisabled === includeDisabled) return
+        set({ includeDisabled })
+        void get().refresh()
+      },
+
+      async refresh() {
+        const { company } = chat.getState()
+        if (isLocked() || !company) return
+        const mine = (listing = {})
+        const { scope, query, includeDisabled } = get()
+        set({ loading: true, error: null })
+        try {
+          const wanted = { scope, q: query.trim(), withDisabled: includeDisabled }
+          const secrets = await listVaultSecrets(clientFor(company), wanted)
+          if (listing === mine) set({ secrets, loaded: true, loading: false })
+        } catch (error) {
+          if (listing !== mine) return
+          set({ loaded: true, loading: false, error: vaultErrorMessage(error, 'Kunne ikke hente hvelvet.') })
+        } finally {
+          if (listing === mine) listing = null
+        }
+      },
+
+      async open(id) {
+        if (isLocked()) return
+        get().close()
+        const mine = (opened = {})
+        const { company } = chat.getState()
+        set({ loadingDetail: true })
+        try {
+          const detail = await getVaultSecret(clientFor(company), id)
+          if (opened !== mine) return
+          set({ active: { ...detail, company }, loadingDetail: false })
+          list(company, secrets => upsertVaultSecret(secrets, detail.secret))
+        } catch (error) {
+          if (opened !== mine) return
+          set({ loadingDetail: false, detailError: vaultErrorMessage(error, 'Kunne ikke åpne oppføringen.') })
+        }
+      },
+
+      close() {
+        opened = null
+        set({
+          ...forgetValue(), active: null, loadingDetail: false, detailError: null, revealError: null, events: [],
+          loadingEvents: false, saveError: null,
+        })
+      },
+
+      async reveal() {
+        const { active, revealing } = get()
+        if (!active || revealing) return
+        if (isLocked()) return get().lock()
+        const mine = (showing = {})
+        const secretId = active.secret.secret_id
+        set({ revealing: true, revealError: null })
+        try {
+          const value = await revealVaultSecret(clientFor(active.company), secretId)
+          if (showing !== mine) return
+          set({ revealing: false, revealed: { secretId, value, until: clock.now() + vaultRevealMs } })
+          clock.clearTimeout(hideTimer)
+          hideTimer = clock.setTimeout(() => get().hide(), vaultRevealMs)
+        } catch (error) {
+          if (showing !== mine) return
+          set({ revealing: false, revealError: vaultErrorMessage(error, 'Kunne ikke vise verdien.') })
+        }
+      },
+
+      hide: () => set(forgetValue()),
+
+      async loadAudit() {
+        const { active } = get()
+        const entry = opened
+        if (!active || !entry) return
+        set({ loadingEvents: true })
+        // The log stays as it was when it can't be read.
+        const events = await loadVaultAudit(clientFor(active.company), active.secret.secret_id).catch(() => get().events)
+        if (opened === entry) set({ events, loadingEvents: false })
+      },
+
+      async save(input, { company, id }) {
+        if (get().saving) return null
+        const send = (client: ApiClient) =>
+          id === undefined ? createVaultSecret(client, input) : updateVaultSecret(client, id, input)
+        const saved = await write(company, 'Kunne ikke lagre oppføringen.', send, secret => {
+          if (input.value) set(forgetValue())
+          const { active } = get()
+          if (active?.secret.secret_id === secret.secret_id) set({ active: { ...active, secret } })
+          list(company, secrets => upsertVaultSecret(secrets, secret))
+        })
+        // The answer may have got lost on its way back: the list then shows whether there is a new entry.
+        if (!saved && id === undefined) void get().refresh()
+        return saved
+      },
+
+      async setStatus(status) {
+        const { active, saving } = get()
+        if (!active || saving) return false
+        const { company, secret: { secret_id: id } } = active
+        const send = (client: ApiClient) => setVaultSecretStatus(client, id, status).then(() => true)
+        const done = await write(company, 'Kunne ikke endre status.', send, (_answer, isOpen) => {
+          const now = get().active
+          const secret = { ...(isOpen() && now ? now.secret : active.secret), status }
+          if (isOpen() && now) set({ ...forgetValue(), active: { ...now, secret } })
+          list(company, secrets =>
+            get().includeDisabled || status === 'active'
+              ? upsertVaultSecret(secrets, secret)
+              : secrets.filter(one => one.secret_id !== id))
+        })
+        return done === true
+      },
+
+      async share(email, level) {
+        const { active, saving } = get()
+        if (!active || saving) return false
+        const { company, secret: { secret_id: id } } = active
+        const send = (client: ApiClient) => shareVaultSecret(client, id, email, level).then(() => true)
+        const done = await write(company, 'Kunne ikke dele oppføringen.', send, (_answer, isOpen) => {
+          const now = get().active
+          if (!isOpen() || !now) return
+          const others = now.shares.filter(one => one.grantee_email !== email)
+          set({ active: { ...now, shares: [...others, { grantee_email: email, level }] } })
+          void readAgain(company, id, isOpen)
+        })
+        return done === true
+      },
+
+      async unshare(email) {
+        const { active, saving } = get()
+        if (!active || saving) return false
+        const { company, secret: { secret_id: id } } = active
+        const send = (client: ApiClient) => unshareVaultSecret(client, id, email).then(() => true)
+        const done = await write(company, 'Kunne ikke fjerne delingen.', send, (_answer, isOpen) => {
+          const now = get().active
+          if (!isOpen() || !now) return
+          set({ active: { ...now, shares: now.shares.filter(one => one.grantee_email !== email) } })
+        })
+        return done === true
+      },
+    }
+
+    /** The grant is made by now, whatever becomes of this. An answer from before another change is of no use. */
+    async function readAgain(company: string, id: string, isOpen: () => boolean): Promise<void> {
+      const before = get().active
+      const detail = await getVaultSecret(clientFor(company), id).catch(() => null)
+      if (detail && isOpen() && get().active === before && !get().saving) set({ active: { ...detail, company } })
+    }
+  })
+
+  onAccountChange(chat, () => {
+    probing = null
+    store.getState().lock()
+    store.setState({ supported: null })
+  })
+  onCompanyChange(chat, () => {
+    listing = null
+    store.setState({ secrets: [], loaded: false, loading: false, error: null })
+  })
+  chat.subscribe((state, before) => {
+    const isReady = state.status === 'ready' && state.session !== null
+    if (isReady && (state.status !== before.status || state.session !== before.session)) void store.getState().probe()
+  })
+  return store
+}
+
+/** An entry that is there keeps its place; a new one stands first. */
+function upsertVaultSecret(secrets: readonly VaultSecret[], secret: VaultSecret): readonly VaultSecret[] {
+  const isThere = secrets.some(one => one.secret_id === secret.secret_id)
+  return isThere ? secrets.map(one => (one.secret_id === secret.secret_id ? secret : one)) : [secret, ...secrets]
+}
