@@ -59,10 +59,14 @@ export function createDownstream(send: Send) {
             sender.transport?.state === 'connected',
           take: (header, payload) => void sender.sendRtp(new RtpPacket(header, payload)).catch(report),
         }),
-        end: () => transceiver.setDirection('inactive'),
+        end() {
+          transceiver.setDirection('inactive')
+          // The place stays for as long as the connection; what was sent there goes.
+          losses.unSubscribe()
+        },
       }
+      const losses = sender.onPictureLossIndication.subscribe(reception.refresh)
       received.set(track, reception)
-      sender.onPictureLossIndication.subscribe(reception.refresh)
       offer().catch(report)
     },
     remove(track: Track) {
