@@ -12,6 +12,7 @@ import { transcriptRoutes } from './transcript.ts'
 export const meetingsArea: Area = {
   tables: MEETING_TABLES,
   sample: writeMeetingSample,
+  edition: 2,
   routes(app, core) {
     const lobby = createLobby()
     callRoutes(app, core)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { ENVIRONMENTS } from '../../../common/settings.ts'
 import type { Core, Example } from '../../core/core.ts'
 import { insertRoom } from './rooms.ts'
 import type { RoomRow } from './tables.ts'
@@ -6,7 +7,7 @@ import type { RoomRow } from './tables.ts'
 const HOUR_MS = 3_600_000
 
 /** A meeting that is going on, one that is planned, and one that is over in each company. */
-export function writeMeetingSample({ clock, db }: Core, { email }: Example) {
+export function writeMeetingSample({ clock, db }: Core, { email, say }: Example) {
   const inHours = (hours: number) => clock.iso(clock.now() + hours * HOUR_MS)
   const add = (room: Pick<RoomRow, 'company' | 'title' | 'status' | 'join_code' | 'created_by'> & Partial<RoomRow>) =>
     insertRoom(db, {
@@ -50,4 +51,9 @@ export function writeMeetingSample({ clock, db }: Core, { email }: Example) {
     ...over(2),
   })
   add({ company: 'fjordfrakt', title: 'Vinterdekk', join_code: 'dekk0001', created_by: email('Kjell'), ...over(5) })
+
+  say('Produksjon', email('Jonas'), {
+    clientToken: 'example-meeting',
+    body: `Morgenmøtet er i gang, bli med her: ${ENVIRONMENTS.stage}/mote/morgen01`,
+  })
 }
