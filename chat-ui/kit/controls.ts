@@ -11,7 +11,10 @@ export const focusable = [
 ].join()
 
 export const canTakeFocus = (element: HTMLElement) =>
-  element.isConnected && !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true })
+  element.isConnected
+  && !element.matches(':disabled')
+  && !element.closest('[inert]')
+  && element.checkVisibility({ visibilityProperty: true })
 
 export const controlsIn = (element: Element) =>
   [element as HTMLElement, ...element.querySelectorAll<HTMLElement>(focusable)]

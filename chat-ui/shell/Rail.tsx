@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useEffect, useRef, type ReactNode } from 'react'
 import type { CompanyFolder } from '../../chat-core/shell/companies.ts'
 import type { NavSection } from '../../chat-core/shell/menu.ts'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
@@ -17,6 +17,11 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
   const folders = useCompanyFolders()
   const badges = useBadges()
   const { closeMenus, setTab, show } = shell.getState()
+  const places = useRef<HTMLDivElement>(null)
+  // The drawer and links lead to places that a low window doesn't show here.
+  useEffect(() => {
+    places.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
+  }, [tab])
   return (
     <nav className={styles.rail} aria-label="Hovedmeny">
       <div className={styles.head}>
@@ -33,6 +38,7 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
         />
       </div>
       <div
+        ref={places}
         className={styles.places}
         role="tablist"
         aria-label="Steder"
