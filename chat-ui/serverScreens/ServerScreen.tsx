@@ -4,8 +4,9 @@ import { fetchServerScreen } from '../../chat-core/api/chatApp.ts'
 import { makeRef } from '../../chat-core/api/refs.ts'
 import { readServerScreen } from '../../chat-core/serverScreens/nodes.ts'
 import { shownCompany } from '../../chat-core/shell/companies.ts'
-import { PillButton, ScrollArea, Spinner } from '../kit/index.ts'
+import { PillButton, ScrollArea, Spinner, splitWidth, useWindowSize } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
+import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import styles from './ServerScreen.module.css'
 import { ServerScreenBody } from './ServerScreenBody.tsx'
@@ -25,6 +26,8 @@ export function ServerScreen({ slug }: { slug: string }) {
     [chat, adoption, asked, selected, slug, tries],
   )
   const answer = useLoaded(load)
+  // A narrow window has no rail: the title also leads to the menu there.
+  const isWide = useWindowSize().width >= splitWidth
   useReload(() => setTries(tries + 1))
 
   if (!answer) return <div className={styles.middle}><Spinner size={28} label="Henter siden" /></div>
@@ -39,8 +42,9 @@ export function ServerScreen({ slug }: { slug: string }) {
   const { company, title, body, portalHref } = answer.value
   return (
     <ScrollArea className={styles.scroller}>
+      {!isWide && <SectionTitleBar title={title} />}
       <div className={styles.page}>
-        {title && <h1 className={styles.title}>{title}</h1>}
+        {isWide && title && <h1 className={styles.title}>{title}</h1>}
         <ServerScreenBody
           // Each page begins with its first tabs, and has its own failure.
           key={`${company} ${slug}`}
