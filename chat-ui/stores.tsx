@@ -6,6 +6,7 @@ import type { ComposerStore } from '../chat-core/chat/composer.ts'
 import type { MessageActions } from '../chat-core/chat/messageActions.ts'
 import type { Companions } from '../chat-core/companions.ts'
 import type { DriveState } from '../chat-core/drive/state.ts'
+import type { MailState } from '../chat-core/mail/state.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
 import type { SecureStore } from '../chat-core/secure/store.ts'
 import type { CapabilitiesStore } from '../chat-core/shell/capabilities.ts'
@@ -60,4 +61,9 @@ export function useAssistant<Value>(read: (state: AssistantState) => Value): Val
 /** Like `useChat`, for the person's files. */
 export function useDrive<Value>(read: (state: DriveState) => Value): Value {
   return useStore(useStores().drive, read)
+}
+
+/** Like `useChat`, for the person's mail. */
+export function useMail<Value>(read: (state: MailState) => Value): Value {
+  return useStore(useStores().mail, read)
 }

@@ -12,8 +12,10 @@ import { createShellStore } from '../chat-core/shell/shell.ts'
 import { createThreadOverlayStore } from '../chat-core/shell/threadOverlays.ts'
 import { createChatCache } from '../chat-core/storage/chatCache.ts'
 import { App } from '../chat-ui/app/App.tsx'
+import { later } from '../chat-ui/app/later.tsx'
 import { HostProvider } from '../chat-ui/host.tsx'
 import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
+import { MailHtmlRendererProvider } from '../chat-ui/mail/MailHtmlRenderer.tsx'
 import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
@@ -42,13 +44,18 @@ export function DesktopApp() {
         <HostProvider host={host}>
           <StoresProvider stores={stores}>
             <Toolbar />
-            <App signIn={signIn} keys={keys} device={device} />
+            <MailHtmlRendererProvider render={renderMail}>
+              <App signIn={signIn} keys={keys} device={device} />
+            </MailHtmlRendererProvider>
           </StoresProvider>
         </HostProvider>
       </IconProvider>
     </ThemeProvider>
   )
 }
+
+const MailHtmlFrame = later(() => import('../chat-ui/mail/frame/MailHtmlFrame.tsx'), 'MailHtmlFrame')
+const renderMail = (html: string, subject: string) => <MailHtmlFrame html={html} subject={subject} />
 
 function createStores(): Stores {
   const notices = createNoticeStore()

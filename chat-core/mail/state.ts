@@ -1,6 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla'
 import type {
-  MailAccount, MailAction, MailFolder, MailMessage, MailStatus, MailThread,
+  AiWriteAction, MailAccount, MailAction, MailFolder, MailMessage, MailStatus, MailThread,
 } from '../api/mail.ts'
 
 /** What a mail starts from. */
@@ -14,6 +14,8 @@ export type MailCompose = {
   body: string
   /** The mail that is answered or forwarded. It is shown below the text, and sent after it. */
   quoted: string
+  /** The forwarded mail had attachments, and they don't come along. */
+  losesFiles?: boolean
   replyToEmailId?: string
   gmailThreadId?: string | null
   /** The mailbox that sends. */
@@ -88,6 +90,8 @@ export type ThreadActions = {
   /** Does it to the threads at once, and tells the server. */
   act(threads: readonly MailThread[], action: MailAction): Promise<void>
   actOnSelected(action: MailAction): Promise<void>
+  /** The address of an attachment. It soon stops working, so it is asked for at every press. */
+  attachmentAddress(message: MailMessage, attachmentId: string): Promise<string>
 }
 
 export type WritingActions = {
@@ -106,6 +110,8 @@ export type WritingActions = {
   enter(): () => void
   /** Rejects with the call's failure; everything is still there then. */
   send(draft: MailDraft): Promise<void>
+  /** Answers a new text for the answer that is being written. Rejects with a text for the person. */
+  askNuvra(action: AiWriteAction, signal: AbortSignal): Promise<string>
 }
 
 export type MailActions = ListActions & ThreadActions & WritingActions & {

@@ -1,4 +1,6 @@
-import { getMailThreadMessages, sendMailAction, type MailAction, type MailStatus, type MailThread } from '../api/mail.ts'
+import {
+  getMailAttachmentUrl, getMailThreadMessages, sendMailAction, type MailAction, type MailStatus, type MailThread,
+} from '../api/mail.ts'
 import { inverseAction, leavesFolder, mailActionNotice, threadAfter, unreadChange } from './actions.ts'
 import { isUnreadMessage } from './folding.ts'
 import { listOf } from './list.ts'
@@ -80,6 +82,8 @@ export function createThreads(world: MailWorld): ThreadActions {
       const { selected, threads } = get()
       await get().act(threads.filter(thread => selected.includes(thread.thread_id)), action)
     },
+
+    attachmentAddress: (message, id) => getMailAttachmentUrl(world.chat().client, message.email_id, id),
   }
 }
 

@@ -1,6 +1,8 @@
 import { accountId } from '../../common/account.ts'
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
-import { getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail } from '../api/mail.ts'
+import {
+  aiWriteMail, getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail,
+} from '../api/mail.ts'
 import { parseMailDate } from './dates.ts'
 import { replyRecipients, uniqueAddresses } from './addresses.ts'
 import { isChanged, textToSend, writingOf } from './drafts.ts'
@@ -9,6 +11,7 @@ import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject } f
 import { callerOf, type MailWorld } from './world.ts'
 
 const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
+const NUVRA_FAILED = 'Nuvra kunne ikke skrive akkurat nå.'
 
 type Draft = { compose: MailCompose; writing: MailWriting }
 
@@ -54,7 +57,7 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
     return mailbox?.connection_id ?? ''
   }
 
-  const actions: WritingActions = {
+  const actions: Omit<WritingActions, 'askNuvra'> = {
     startCompose(seed = {}) {
       const nothing = { to: [], cc: [], bcc: [], subject: '', body: '', quoted: '', connectionId: defaultMailbox() }
       const next: MailCompose = { ...nothing, ...seed, key: (lastKey += 1) }
@@ -80,6 +83,7 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
       actions.startCompose({
         subject: forwardSubject(message.subject),
         quoted: forwardedMessageText(message),
+        losesFiles: Boolean(message.attachments?.length),
         ...openedFrom(message),
       })
     },
@@ -151,6 +155,21 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
     },
   }
 
+  const askNuvra: WritingActions['askNuvra'] = async (action, signal) => {
+    const { compose, writing } = get()
+    if (!compose?.replyToEmailId || !writing) throw new Error(NUVRA_FAILED)
+    const connectionId = writing.connectionId || compose.connectionId
+    const request = { action, emailId: compose.replyToEmailId, body: writing.body, connectionId }
+    try {
+      const text = await aiWriteMail(chat().client, request, signal)
+      if (text) return text
+    } catch (failure) {
+      // Without an answer there is no text that the person could read.
+      if (failure instanceof ZeltoHttpError && failure.status > 0 && failure.message) throw failure
+    }
+    throw new Error(NUVRA_FAILED)
+  }
+
   function openedFrom({ connection_id }: MailMessage) {
     const { activeThread } = get()
     return { connectionId: connection_id ?? activeThread?.connection_id ?? '', threadId: activeThread?.thread_id }
@@ -175,6 +194,7 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
 
   return {
     ...actions,
+    askNuvra,
     /** The composer goes, and what was written waits for the next time. */
     putAside() {
       const { compose, writing } = get()

@@ -6,14 +6,14 @@ import { HomeScreen } from '../home/HomeScreen.tsx'
 import { Icon } from '../icons/index.ts'
 import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
-import { useAppActive, useChatPolling, useDirectory, useSecureKeys, useWakeUp } from '../shell/activity.ts'
+import { useAppActive, useChatPolling, useDirectory, useMailPolling, useSecureKeys, useWakeUp } from '../shell/activity.ts'
 import { useAssistantContext } from '../shell/assistantContext.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useNavigation, useTabGuard } from '../shell/navigation.ts'
 import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
-import { useAssistant, useChat, useShell, useStores } from '../stores.tsx'
+import { useAssistant, useChat, useMail, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
@@ -67,16 +67,19 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const { chat, shell } = useStores()
   const { width } = useWindowSize()
   const split = width >= splitWidth
-  const showsChats = useShell(state => state.tab === 'chats')
+  const tab = useShell(state => state.tab)
+  const showsChats = tab === 'chats'
   const activeId = useChat(state => state.activeId)
   const asksNuvra = useAssistant(state => state.active !== null)
-  const isReading = useShell(state => (state.tab === 'chats' ? activeId !== null : state.tab === 'nuvra' && asksNuvra))
+  const hasMailOpen = useMail(state => state.activeThread !== null || state.compose !== null)
+  const isReading = tab === 'chats' ? activeId !== null : tab === 'nuvra' ? asksNuvra : tab === 'inbox' && hasMailOpen
   const navigation = useNavigation()
   useTabGuard(navigation)
   const active = useAppActive()
   useWakeUp(active)
   const inMeeting = useInMeeting()
   useChatPolling(active, showsChats && !inMeeting)
+  useMailPolling(active, tab === 'inbox')
   useDirectory()
   useAssistantContext()
   useListShortcuts()

@@ -1,6 +1,7 @@
 /** What the signed-in app does beside its screens: it keeps the chat fresh while somebody looks at it. */
 import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
 import { accountId } from '../../common/account.ts'
+import { mailPageSize } from '../../chat-core/api/mail.ts'
 import { inboxPollInterval, threadPollInterval } from '../../chat-core/chat/polling.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -49,6 +50,22 @@ export function useChatPolling(active: boolean, reading: boolean): void {
   useEffect(() => {
     if (active && reading && newest) void chat.getState().markRead(newest)
   }, [chat, active, reading, newest])
+}
+
+/** Somewhat more than a minute, since a list is fresh for a minute. */
+const MAIL_INTERVAL_MS = 61_000
+
+/** The count of unread mail is shown everywhere; the list is kept fresh while it is on the screen and nobody works in it. */
+export function useMailPolling(active: boolean, reading: boolean): void {
+  const { mail } = useStores()
+  const adoption = useChat(state => state.adoption)
+  useEffect(() => void mail.getState().refreshStatus(), [mail, adoption])
+  useInterval(active, MAIL_INTERVAL_MS, () => {
+    const { refreshIfStale, refreshStatus, selected, threads } = mail.getState()
+    // A refresh takes further pages away.
+    const isFree = selected.length === 0 && threads.length <= mailPageSize
+    void (reading && isFree ? refreshIfStale() : refreshStatus())
+  })
 }
 
 /** Colleagues are wanted everywhere: for mentions, for pictures, for finding somebody to write to. */

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { companyFolders, type CompanyFolder } from '../../chat-core/shell/companies.ts'
 import { canStay, navigationOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
 import { hasGlyph } from '../icons/index.ts'
-import { useChat, useShell, useStores } from '../stores.tsx'
+import { useChat, useMail, useShell, useStores } from '../stores.tsx'
 import { hasScreen } from './unbuilt.ts'
 
 /** The places that the company's menu names, that the account may use and that have a screen. */
@@ -38,7 +38,8 @@ export function useCompanyFolders(): CompanyFolder[] {
 /** How much is new in the places that the menu gives a count. */
 export function useBadges(): Readonly<Partial<Record<Badge, number>>> {
   const unread = useChat(state => state.unreadTotal)
-  return useMemo(() => ({ chat_unread: unread }), [unread])
+  const mail = useMail(state => state.status?.unread_count ?? 0)
+  return useMemo(() => ({ chat_unread: unread, mail_unread: mail }), [unread, mail])
 }
 
 /** The menu may name icons that this client doesn't have. */

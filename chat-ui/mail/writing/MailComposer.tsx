@@ -1,0 +1,191 @@
+import { memo, useState } from 'react'
+import { draftOf, isSendable } from '../../../chat-core/mail/drafts.ts'
+import { isForwarded } from '../../../chat-core/mail/texts.ts'
+import { Icon } from '../../icons/index.ts'
+import {
+  classes, ErrorLine, IconButton, PrimaryPillButton, Pressable, ScrollArea, Sheet, SheetItem, Text, useKeys, type Point,
+} from '../../kit/index.ts'
+import { useMail, useStores } from '../../stores.tsx'
+import { QuoteToggle } from '../reading/MailMessageBody.tsx'
+import { AddressChipField } from './AddressChipField.tsx'
+import { AiWriting } from './AiWriting.tsx'
+import styles from './composer.module.css'
+
+/** Writes a mail: beside the list where there is room, else over everything. What is written lives in the store. */
+export function MailComposer({ floating }: { floating: boolean }) {
+  const { mail } = useStores()
+  const compose = useMail(state => state.compose)
+  const canSend = useMail(state => !state.sending && state.compose !== null && isSendable(state.compose, state.writing!))
+  const isSending = useMail(state => state.sending)
+  const error = useMail(state => state.sendError)
+  const isAsking = useMail(state => state.discarding !== null)
+  const [menu, setMenu] = useState<Point | null>(null)
+  const { askToClose, discard, keepWriting } = mail.getState()
+  useKeys({ Escape: askToClose })
+  if (!compose) return null
+
+  const isForward = !compose.replyToEmailId && isForwarded(compose.quoted)
+  const title = compose.replyToEmailId ? 'Svar' : isForward ? 'Videresend' : 'Ny e-post'
+  const drop = () => mail.getState().closeCompose()
+  const send = () => {
+    const { writing } = mail.getState()
+    // The store keeps the text and says what happened.
+    if (writing) mail.getState().send(draftOf(writing)).catch(() => undefined)
+  }
+  return (
+    <section className={classes(styles.composer, floating ? styles.floating : styles.full)} aria-label={title}>
+      <header className={styles.bar}>
+        {!floating && <IconButton icon="close" label="Lukk" size={40} onPress={askToClose} />}
+        <Text as="h2" lines={1} weight="600" className={styles.title}>{title}</Text>
+        {floating
+          ? <IconButton icon="close" label="Lukk" size={32} onPress={askToClose} />
+          : (
+            <>
+              <IconButton
+                icon="send"
+                label={isSending ? 'Sender' : 'Send'}
+                size={40}
+                data-testid="mail-send"
+                className={canSend ? styles.ready : undefined}
+                disabled={!canSend}
+                onPress={send}
+              />
+              <IconButton icon="more" label="Flere valg" size={40} onPress={({ anchor }) => setMenu(anchor)} />
+            </>
+          )}
+      </header>
+      <ScrollArea className={styles.content}>
+        <FromRow />
+        <Recipients />
+        <Subject />
+        {compose.replyToEmailId && <AiWriting />}
+        <Body isFirst={compose.to.length > 0} />
+        {compose.losesFiles && <Text as="p" size="secondary" tone="muted" className={styles.note}>Vedlegg blir ikke med.</Text>}
+        {compose.quoted && <Quoted text={compose.quoted} />}
+        <ErrorLine text={error} />
+      </ScrollArea>
+      {floating && (
+        <footer className={styles.footer}>
+          <PrimaryPillButton label={isSending ? 'Sender…' : 'Send'} disabled={!canSend} onPress={send} />
+          <IconButton icon="delete" label="Forkast" size={40} onPress={drop} />
+        </footer>
+      )}
+      {menu && (
+        <Sheet role="menu" anchor={menu} accessibilityLabel="Flere valg" onClose={() => setMenu(null)}>
+          <SheetItem icon="delete" danger label="Forkast" onPress={drop} />
+        </Sheet>
+      )}
+      {isAsking && (
+        <Sheet dialog role="alertdialog" title="Forkaste utkastet? Det lagres ikke." onClose={keepWriting}>
+          <SheetItem icon="delete" danger label="Forkast" onPress={discard} />
+          <SheetItem icon="compose" label="Fortsett å skrive" onPress={keepWriting} />
+        </Sheet>
+      )}
+    </section>
+  )
+}
+
+function FromRow() {
+  const { mail } = useStores()
+  const accounts = useMail(state => state.accounts)
+  const chosen = useMail(state => state.writing?.connectionId)
+  const [list, setList] = useState<Point | null>(null)
+  const sender = accounts.find(account => account.connection_id === chosen) ?? accounts[0]
+  if (!sender) return null
+  const address = sender.connected_email
+  const content = (
+    <>
+      <span className={styles.label}>Fra</span>
+      <Text lines={1}>{address}</Text>
+      {accounts.length > 1 && <Icon name="chevron-down" size={16} />}
+    </>
+  )
+  if (accounts.length === 1) return <div className={styles.row}>{content}</div>
+  return (
+    <>
+      <Pressable className={styles.row} aria-label={`Fra ${address}`} onPress={({ anchor }) => setList(anchor)}>
+        {content}
+      </Pressable>
+      {list && (
+        <Sheet role="menu" title="Send fra" anchor={list} onClose={() => setList(null)}>
+          {accounts.map(({ connected_email, connection_id, display_name }) => (
+            <SheetItem
+              key={connection_id}
+              label={display_name ? `${display_name} · ${connected_email}` : connected_email}
+              chosen={connection_id === sender.connection_id}
+              onPress={() => {
+                mail.getState().write({ connectionId: connection_id })
+                setList(null)
+              }}
+            />
+          ))}
+        </Sheet>
+      )}
+    </>
+  )
+}
+
+function Recipients() {
+  const hasCopies = useMail(state => Boolean(state.writing && state.writing.cc.length + state.writing.bcc.length > 0))
+  const isFirst = useMail(state => state.compose?.to.length === 0)
+  const [showsCopies, setShowsCopies] = useState(hasCopies)
+  return (
+    <>
+      <AddressChipField
+        field="to"
+        label="Til"
+        autoFocus={isFirst}
+        trailing={(
+          <IconButton
+            icon={showsCopies ? 'chevron-up' : 'chevron-down'}
+            label={showsCopies ? 'Skjul kopi og blindkopi' : 'Vis kopi og blindkopi'}
+            size={32}
+            onPress={() => setShowsCopies(!showsCopies)}
+          />
+        )}
+      />
+      {showsCopies && <AddressChipField field="cc" label="Kopi" />}
+      {showsCopies && <AddressChipField field="bcc" label="Blindkopi" />}
+    </>
+  )
+}
+
+function Subject() {
+  const { mail } = useStores()
+  const subject = useMail(state => state.writing?.subject ?? '')
+  return (
+    <input
+      className={classes(styles.row, styles.field, subject !== '' && styles.filled)}
+      aria-label="Emne"
+      placeholder="Emne"
+      autoComplete="off"
+      value={subject}
+      onChange={event => mail.getState().write({ subject: event.target.value })}
+    />
+  )
+}
+
+function Body({ isFirst }: { isFirst: boolean }) {
+  const { mail } = useStores()
+  const body = useMail(state => state.writing?.body ?? '')
+  return (
+    <textarea
+      className={classes(styles.field, styles.body)}
+      aria-label="Innhold"
+      placeholder="Skriv e-post"
+      autoFocus={isFirst}
+      value={body}
+      onChange={event => mail.getState().write({ body: event.target.value })}
+    />
+  )
+}
+
+const Quoted = memo(function Quoted({ text }: { text: string }) {
+  const [isShown, setIsShown] = useState(false)
+  return (
+    <div className={styles.quoted}>
+      <QuoteToggle isShown={isShown} onPress={() => setIsShown(!isShown)} />
+      {isShown && <div className={styles.quote}>{text}</div>}
+    </div>
+  )
+})

@@ -1,0 +1,50 @@
+import type { Page, Request } from 'playwright-core'
+import { expect } from 'vitest'
+import { people, signIn, test } from './support/app.ts'
+import { press } from './support/page.ts'
+
+const row = (page: Page, subject: string) => page.getByRole('button', { name: new RegExp(`\\. ${subject}`) }).first()
+
+test('somebody reads, puts away, answers and finds a half-written mail again', async ({ openApp }) => {
+  const { page } = await openApp()
+  await signIn(page, people().find(person => person.name.startsWith('Ingrid'))!)
+  const outside = new Set<Request>()
+  page.on('request', request => {
+    if (request.frame() !== page.mainFrame() && !request.url().startsWith('data:')) outside.add(request)
+  })
+  page.on('requestfailed', request => {
+    if (request.failure()?.errorText === 'csp') outside.delete(request)
+  })
+  await page.getByRole('tab', { name: /^Arbeid/ }).click()
+  await row(page, 'Ukens nytt').waitFor()
+
+  // A newsletter shows as it was meant, and its sender hears of nothing until the pictures are wanted.
+  await row(page, 'Ukens nytt').click()
+  const letter = page.frameLocator('iframe')
+  await letter.getByRole('heading', { name: 'Ukens nytt om surdeig' }).waitFor()
+  await page.waitForTimeout(500)
+  expect([...outside].map(request => request.url())).toEqual([])
+  await press(page, 'Vis bilder')
+  await expect.poll(() => letter.getByAltText('Årets kake').evaluate(image => (image as HTMLImageElement).naturalWidth)).toBeGreaterThan(0)
+  expect([...outside].filter(request => request.url().includes('/api/'))).toEqual([])
+
+  await press(page, 'Arkiver')
+  await row(page, 'Ukens nytt').waitFor({ state: 'detached' })
+  await press(page, 'Angre')
+  await row(page, 'Ukens nytt').waitFor()
+
+  await row(page, 'Re: Rundstykker').click()
+  await page.getByText('Tusen takk, vi gleder oss!').last().waitFor()
+  await press(page, 'Svar alle')
+  const body = page.getByRole('textbox', { name: 'Innhold' })
+  await body.fill('Takk for sist')
+  await page.keyboard.press('Escape')
+  await press(page, 'Fortsett å skrive')
+
+  await page.getByRole('tab').first().click()
+  await page.getByRole('tab', { name: /^Arbeid/ }).click()
+  expect(await body.inputValue()).toBe('Takk for sist')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await page.getByText('Sendt', { exact: true }).last().waitFor()
+  await page.getByRole('region', { name: 'Melding fra Du' }).getByText('Takk for sist').waitFor()
+})
