@@ -1,4 +1,4 @@
-/** What a key press in the composer costs beside a thousand conversations and a thousand messages. */
+/** What a key press in the composer costs beside a thousand conversations, a thousand messages and every chip. */
 import type { Page } from 'playwright-core'
 import { createWorkspace } from '../workspace-server/workspace.ts'
 import type { Measurement } from './measurement.ts'
@@ -7,17 +7,21 @@ import { openPage } from './page.ts'
 const MANY = 1000
 const FIRST = 'Den aller første'
 /** One line: a field that grows moves the list, and draws what comes into it. */
+const BEGUN = 'Hei, alle sammen! '
 const TEXT = 'Vi kan ta en prat om dette @in i morgen tidlig, når alle er her.'
 
 export default async function measureComposer(): Promise<Measurement[]> {
   const workspace = createWorkspace({ seed: 'small' })
   const [ingrid, jonas] = workspace.people.map(person => person.email)
-  const { conversations, messages } = workspace.core
+  const { conversations, db, messages } = workspace.core
   const company = 'solbakken'
   const group = (title: string) =>
     conversations.create(ingrid!, { company, kind: 'group', title, members: [jonas!] }).id
   for (let count = 1; count < MANY; count += 1) group(`Gruppe ${count}`)
   const busy = group('Den travle')
+  const actions = ['Jeg baker', 'Oppskrift'].map(label => ({ kind: 'prompt', label, value: label }))
+  db.run('UPDATE conversations SET appearance = ? WHERE id = ?', JSON.stringify({ quick_actions: actions }), busy)
+  db.run("UPDATE members SET translate_send_to = 'pl' WHERE conversation_id = ?", busy)
   messages.post(jonas!, company, busy, { body: FIRST })
   for (let count = 1; count < MANY; count += 1) messages.post(jonas!, company, busy, { body: `Melding ${count}` })
 
@@ -25,6 +29,8 @@ export default async function measureComposer(): Promise<Measurement[]> {
   try {
     await page.getByRole('list', { name: 'Samtaler' }).getByRole('button', { name: 'Den travle' }).click()
     await loadAll(page)
+    await page.locator('textarea').fill(BEGUN)
+    for (const name of ['Jeg baker', 'Rydd opp', 'Oversett til Polsk']) await page.getByRole('button', { name }).waitFor()
     const { times, drawn } = await type(page, TEXT)
     const slow = times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.95)]!
     return [
@@ -36,7 +42,7 @@ export default async function measureComposer(): Promise<Measurement[]> {
       },
       {
         what: 'drawn beside the composer while typing',
-        value: `${drawn} times the list or a message`,
+        value: `${drawn} times the list, a message or a chip`,
         aim: '0',
         reached: drawn === 0,
       },

@@ -128,11 +128,13 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   expect([page.url(), await waiting.count(), await veil.count()]).toEqual([address, 0, 0])
 })
 
-test('typing draws neither the list nor a message again', async ({ openApp }) => {
+test('typing draws neither the list nor a message nor a chip again', async ({ openApp }) => {
   const { page } = await openApp()
   await signIn(page, people()[0]!)
   await openConversation(page, 'Drift')
   await page.getByRole('article').first().waitFor()
+  await composer(page).fill('Til rydding: ')
+  await page.getByRole('button', { name: 'Rydd opp' }).waitFor()
   await page.waitForTimeout(500)
   await page.evaluate(() => {
     const drawn: string[] = []

@@ -312,6 +312,7 @@ export type ConversationFile = {
   content_type?: string
   size_bytes?: number | null
   sender_label?: string | null
+  sender_email?: string
   created_at?: string
   message_seq: number
   attachment?: { index: number }

@@ -35,8 +35,11 @@ export type NuvraSettingsState = Kept & {
   setNuvraRead(ref: ConversationRef, on: boolean): Promise<void>
   /** Like `setNuvraRead`. */
   setNuvraSuggest(ref: ConversationRef, mode: SuggestMode): Promise<void>
-  /** Rejects with a text for the person. */
-  suggest(ref: ConversationRef): Promise<ReplySuggestions>
+  /**
+   * Asks for answers to the message `seq`. When the server answers another one, there are none for this. Rejects with a
+   * text for the person.
+   */
+  suggest(ref: ConversationRef, seq: number): Promise<ReplySuggestions>
   dismiss(ref: ConversationRef, seq: number): void
   clear(ref: ConversationRef): void
   reset(): void
@@ -79,13 +82,14 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
       },
       setNuvraSuggest: (ref, mode) => save(ref, { nuvraSuggest: mode }, { nuvra_suggest: mode }),
 
-      async suggest(ref) {
+      async suggest(ref, seq) {
         const isCurrent = sameAccount(chat.getState)
         mark('loading', ref, true)
         try {
           const answer = await requestSuggestions(chat.getState().client, ref)
-          const suggestions = (answer?.suggestions ?? []).filter(text => typeof text === 'string' && text.trim())
-          const found: ReplySuggestions = { forSeq: Number(answer?.for_seq) || 0, suggestions: suggestions as string[] }
+          const isForIt = Number(answer?.for_seq) === seq && Array.isArray(answer.suggestions)
+          const suggestions = isForIt ? answer.suggestions!.filter(isText) : []
+          const found: ReplySuggestions = { forSeq: seq, suggestions }
           if (isCurrent()) set(state => ({ suggestions: { ...state.suggestions, [ref]: found } }))
           return found
         } catch (error) {
@@ -114,6 +118,8 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
 
 const nothing: Kept = { settings: {}, suggestions: {}, dismissed: {}, loading: {}, pending: {} }
 const defaults: NuvraSettings = { nuvraRead: false, nuvraSuggest: 'auto' }
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 export const normalizeSuggestMode = (value: unknown): SuggestMode => (value === 'manual' ? 'manual' : 'auto')
 

@@ -1,9 +1,11 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { listIn } from '../api/answers.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
 import { listConversationFiles } from '../api/teamChat.ts'
 import type { ConversationFile, ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { isRecord } from '../values.ts'
 
 /** What the list can be narrowed to; null is everything. */
 export type ConversationFileType = 'pdf' | 'image' | 'doc' | 'sheet' | 'other'
@@ -48,8 +50,9 @@ export function createConversationFilesStore(chat: ChatStore): ConversationFiles
       try {
         const page = await listConversationFiles(chat.getState().client, conversationId, { cursor, type })
         if (!isWanted()) return
+        const found = listIn(page, 'items', isFile)
         set(({ items }) => ({
-          items: [...(cursor ? items : []), ...(page?.items ?? [])],
+          items: [...(cursor ? items : []), ...found],
           cursor: page?.next_cursor ?? null,
           loading: false,
           loaded: true,
@@ -85,3 +88,5 @@ export function createConversationFilesStore(chat: ChatStore): ConversationFiles
   onAccountChange(chat, () => store.getState().close())
   return store
 }
+
+const isFile = (item: unknown): item is ConversationFile => isRecord(item) && Number.isSafeInteger(item.message_seq)

@@ -23,7 +23,13 @@ export type ThreadOverlay =
   /** Looks for a text in this conversation. */
   | { kind: 'search' }
 
-export type ImageTarget = { conversationId: ConversationRef; messageSeq: number; index: number }
+export type ImageTarget = {
+  conversationId: ConversationRef
+  messageSeq: number
+  index: number
+  /** What is known of a picture whose message may not be loaded. It is then shown alone. */
+  shared?: { name: string; sender_email: string; created_at: string }
+}
 
 export type ThreadOverlayState = {
   overlay: ThreadOverlay | null

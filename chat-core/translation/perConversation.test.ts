@@ -43,12 +43,16 @@ test('the assistant proposes answers only where it may read', async () => {
   const row = () => chat.getState().conversations.find(one => one.conversation_id === ref)
   const store = createNuvraSettingsStore(chat)
   const { setNuvraRead, suggest, dismiss } = store.getState()
-  await expect(suggest(ref)).rejects.toThrow('Nuvra har ikke lov til å lese samtalen.')
+  office.write(JONAS, ref, 'Kommer du?')
+  await chat.getState().openConversation(ref)
+  const seq = lastMessageNotMine(chat.getState().thread!.messages, INGRID)!.message_seq
+  await expect(suggest(ref, seq)).rejects.toThrow('Nuvra har ikke lov til å lese samtalen.')
   await setNuvraRead(ref, true)
-  const { forSeq, suggestions } = await suggest(ref)
-  expect(suggestions.length).toBeGreaterThan(0)
-  dismiss(ref, forSeq)
-  expect(store.getState()).toMatchObject({ suggestions: {}, dismissed: { [ref]: forSeq }, loading: {}, pending: {} })
+  expect((await suggest(ref, seq)).suggestions).toHaveLength(3)
+  // The message that was answered has gone, or hasn't come yet.
+  expect(await suggest(ref, seq + 1)).toEqual({ forSeq: seq + 1, suggestions: [] })
+  dismiss(ref, seq)
+  expect(store.getState()).toMatchObject({ suggestions: {}, dismissed: { [ref]: seq }, loading: {}, pending: {} })
 
   office.workspace.faults.add({ path: '/nuvra', status: 500 })
   await expect(setNuvraRead(ref, false)).rejects.toThrow('Kunne ikke endre innstillingen')
@@ -57,12 +61,12 @@ test('the assistant proposes answers only where it may read', async () => {
 
   const message = (sender_email: string, body: string): Message =>
     ({ message_seq: 1, conversation_id: ref, created_at: '', sender_email, body })
-  const asked = lastMessageNotMine([message(JONAS, 'Kommer du?'), message(INGRID, ' ')], INGRID)
-  expect(asked?.body).toBe('Kommer du?')
+  const question = lastMessageNotMine([message(JONAS, 'Kommer du?'), message(INGRID, ' ')], INGRID)
+  expect(question?.body).toBe('Kommer du?')
   expect(lastMessageNotMine([message(JONAS, 'Kommer du?'), message(INGRID, 'Ja')], INGRID)).toBeNull()
-  expect(shouldAutoSuggest(row(), settings, asked, '', false)).toBe(true)
-  expect(shouldAutoSuggest(row(), settings, asked, 'Jeg', false)).toBe(false)
-  expect(shouldAutoSuggest({ ...row()!, mode: 'secure' }, settings, asked, '', false)).toBe(false)
+  expect(shouldAutoSuggest(row(), settings, question, '', false)).toBe(true)
+  expect(shouldAutoSuggest(row(), settings, question, 'Jeg', false)).toBe(false)
+  expect(shouldAutoSuggest({ ...row()!, mode: 'secure' }, settings, question, '', false)).toBe(false)
 })
 
 test('a choice that fails takes back itself alone', async () => {

@@ -12,6 +12,7 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
   accountMenu: later(() => import('../shell/AccountMenu.tsx'), 'AccountMenu'),
   companyPicker: later(() => import('../shell/CompanyPicker.tsx'), 'CompanyPicker'),
   contactCard: later(() => import('../people/ContactCard.tsx'), 'ContactCard'),
+  conversationFiles: later(() => import('../thread/ConversationFiles.tsx'), 'ConversationFiles'),
   conversationLanguages: later(() => import('../settings/ConversationLanguages.tsx'), 'ConversationLanguageMenu'),
   conversationMenu: later(() => import('../conversations/ConversationMenu.tsx'), 'ConversationMenu'),
   conversationNotifications: later(() => import('../settings/NotificationSettings.tsx'), 'NotificationSettingsDialog'),

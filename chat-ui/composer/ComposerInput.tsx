@@ -1,4 +1,6 @@
-import { useEffect, useId, useRef, type ChangeEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import {
+  useEffect, useId, useImperativeHandle, useRef, type ChangeEvent, type KeyboardEvent, type MouseEvent, type Ref,
+} from 'react'
 import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
@@ -40,6 +42,14 @@ export type ComposerInputProps = {
   keepsUploads?: boolean
   /** The field takes the focus at first and whenever this changes. */
   focusOn?: string
+  ref?: Ref<ComposerHandle>
+}
+
+/** For buttons that stand around the bar. */
+export type ComposerHandle = {
+  focus(): void
+  /** Puts another text in place of the whole one. Who has gone on to something else meanwhile stays there. */
+  replace(text: string): void
 }
 
 const nobody: readonly MentionablePerson[] = []
@@ -50,7 +60,7 @@ let movedFrom: string | undefined
 /** The bar in which every text for other people is written. Its host keeps the text. */
 export function ComposerInput({
   value = '', onChangeValue, onSend, onTyping, disabled = false, placeholder = 'Skriv en melding…', mentions = nobody,
-  replyTo, onCancelReply, onAttach, screenshot, notice, uploadsFor, keepsUploads = false, focusOn,
+  replyTo, onCancelReply, onAttach, screenshot, notice, uploadsFor, keepsUploads = false, focusOn, ref,
 }: ComposerInputProps) {
   const { attachments, preferences } = useStores()
   const { enterSends, spellcheck } = useStore(preferences, state => state.composer)
@@ -91,6 +101,18 @@ export function ComposerInput({
     typeInto(field.current, text, start, end)
     isOurs.current = false
   }
+  useImperativeHandle(ref, () => ({
+    focus() {
+      if (field.current) focusAtEnd(field.current)
+    },
+    replace(text) {
+      const { activeElement: at } = document
+      const isElsewhere = at !== document.body && !field.current?.closest('footer')?.contains(at)
+      write(text, 0, field.current?.value.length ?? 0)
+      if (isElsewhere && at instanceof HTMLElement) at.focus({ preventScroll: true })
+    },
+  }))
+
   const mention = ({ email }: MentionablePerson) => write(`@${email} `, value.lastIndexOf('@'), value.length)
   function addFence(fence: string) {
     write(withFence(value, fence), 0, value.length)
@@ -188,7 +210,7 @@ function sendLabel(waiting: number): string {
 }
 
 /** A pressed button leaves the focus, the caret and the selection where they are. */
-function keepFocus(event: MouseEvent) {
+export function keepFocus(event: MouseEvent) {
   if (!(event.target instanceof HTMLTextAreaElement)) event.preventDefault()
 }
 

@@ -1,19 +1,22 @@
-import { useMemo } from 'react'
+import { useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
-import { isSecureConversation, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
+import { isSecureConversation, mayBeSecure, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
 import { quotedText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useKeys } from '../kit/index.ts'
 import { nameOf, usePeople, type People } from '../people/names.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useChat, useStores } from '../stores.tsx'
-import { ComposerInput } from './ComposerInput.tsx'
+import { ComposerInput, keepFocus, type ComposerHandle } from './ComposerInput.tsx'
 import styles from './ConversationComposer.module.css'
+import { DraftHelp } from './DraftHelp.tsx'
 import { QuickActions } from './QuickActions.tsx'
-import { sendText } from './sendText.ts'
+import { ReplySuggestions } from './ReplySuggestions.tsx'
+import { sendText, type TranslatedDraft } from './sendText.ts'
 import type { ReplyTarget } from './strips.tsx'
+import { useDraft } from './useDraft.ts'
 import { useFileDropAndPaste } from './useFileDropAndPaste.ts'
 import { useScreenshots } from './useScreenshots.ts'
 import { useThreadShortcuts } from './useThreadShortcuts.ts'
@@ -28,7 +31,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const row = useChat(state => findRow(state.conversations, ref))
   const me = useChat(state => state.me)
   const answered = useChat(state => state.replyTo)
-  const draft = useStore(useChat(state => state.drafts), state => state.texts[ref] ?? '')
+  const draft = useDraft(ref, text => text)
   const editing = useStore(composer, state => state.editing)
   const editText = useStore(composer, state => state.editText)
   const keys = useStore(secure, state => state.status)
@@ -36,12 +39,15 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const people = usePeople()
   const screenshots = useScreenshots(ref)
   const prompts = useStore(composer, state => state.prompts)
+  const input = useRef<ComposerHandle>(null)
+  const translated = useRef<TranslatedDraft>(null)
 
   const text = editing ? editText : draft
   const canPost = row !== undefined && row.can_post !== false
   const isSecure = row !== undefined && isSecureConversation(row)
   const takesFiles = canPost && !isSecure
   const canCapture = takesFiles && !editing
+  const canAskNuvra = canPost && !editing && !mayBeSecure(row)
 
   useFileDropAndPaste(ref, takesFiles)
   useThreadShortcuts()
@@ -58,17 +64,25 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   function change(next: string) {
     if (editing) composer.getState().setEditText(next)
     else chat.getState().saveDraft(ref, next)
+    if (!editing && !next.trim()) translated.current = null
   }
 
   return (
     <footer className={styles.foot}>
-      {!editing && (
-        <QuickActions conversation={ref} actions={row?.appearance?.quick_actions ?? []} />
-      )}
+      <div onMouseDown={keepFocus}>
+        {!editing && <QuickActions conversation={ref} actions={row?.appearance?.quick_actions} />}
+        {canAskNuvra && (
+          <>
+            <DraftHelp conversation={ref} input={input} translated={translated} />
+            <ReplySuggestions conversation={ref} input={input} />
+          </>
+        )}
+      </div>
       <ComposerInput
+        ref={input}
         value={text}
         onChangeValue={change}
-        onSend={trimmed => sendText(stores, ref, trimmed)}
+        onSend={trimmed => sendText(stores, ref, trimmed, translated.current)}
         onTyping={() => void chat.getState().notifyTyping()}
         disabled={!canPost || (isSecure && keys !== 'ready')}
         placeholder={placeholderOf(row, isSecure && keys === 'unavailable')}

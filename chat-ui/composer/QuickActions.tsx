@@ -1,15 +1,16 @@
+import { memo } from 'react'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { Appearance, ConversationRef } from '../../chat-core/api/types.ts'
 import { shownCompany } from '../../chat-core/shell/companies.ts'
 import { ChipRow, Pressable } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useStores } from '../stores.tsx'
-import styles from './QuickActions.module.css'
+import styles from './chips.module.css'
 
-type QuickActionsProps = { conversation: ConversationRef; actions: NonNullable<Appearance['quick_actions']> }
+type QuickActionsProps = { conversation: ConversationRef; actions: Appearance['quick_actions'] }
 
 /** What the owners of a group have put within reach: a text to begin with, a screen, or a link. */
-export function QuickActions({ conversation, actions }: QuickActionsProps) {
+export const QuickActions = memo(function QuickActions({ conversation, actions = [] }: QuickActionsProps) {
   const { chat, composer, shell } = useStores()
   const openLink = useOpenLink()
   function run({ kind, value }: (typeof actions)[number]) {
@@ -27,10 +28,10 @@ export function QuickActions({ conversation, actions }: QuickActionsProps) {
   return actions.length > 0 && (
     <ChipRow>
       {actions.map(action => (
-        <Pressable key={action.label + action.value} className={styles.action} onPress={() => run(action)}>
+        <Pressable key={action.label + action.value} className={styles.chip} onPress={() => run(action)}>
           {action.label}
         </Pressable>
       ))}
     </ChipRow>
   )
-}
+})

@@ -7,7 +7,7 @@ import { createCompanions } from '../../chat-core/companions.ts'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { noSecureEngine } from '../../chat-core/secure/engine.ts'
 import { createChatCache } from '../../chat-core/storage/chatCache.ts'
-import { sendText } from './sendText.ts'
+import { sendText, type TranslatedDraft } from './sendText.ts'
 
 const office = withWorkspace()
 
@@ -22,7 +22,8 @@ async function openDirect() {
   const companions = createCompanions(chat, { cache: createChatCache(null), secure: noSecureEngine, messageActions, notices })
   const stores = { ...companions, chat, composer, messageActions, notices }
   const newest = () => chat.getState().thread!.messages.at(-1)!
-  return { ...stores, newest, ref, send: (text: string) => sendText(stores, ref, text), wire }
+  const send = (text: string, translated?: TranslatedDraft) => sendText(stores, ref, text, translated)
+  return { ...stores, newest, ref, send, wire }
 }
 
 test('an edit that fails comes back with what was typed, and waits for a field that is in use', async () => {
@@ -86,4 +87,21 @@ test('a text goes under the first file, or out as the answer that it is, with th
     ['svar.txt', '', undefined],
     ['uten tekst.txt', '', undefined],
   ]))
+})
+
+test('a translation tells what it was, until somebody changes it', async () => {
+  const { attachments, chat, newest, ref, send } = await openDirect()
+  const translation = { source_body: 'Vi ses', source_language: 'nb', target_language: 'pl' }
+  async function sent(text: string) {
+    const { message_seq: before } = newest()
+    send(text, { sent: 'Do zobaczenia\n', translation })
+    await expect.poll(() => newest().message_seq).toBe(before + 1)
+    return newest().translation ?? null
+  }
+  expect(await sent('Do zobaczenia')).toEqual(translation)
+  expect(await sent('Do zobaczenia!')).toBeNull()
+  const blob = new Blob(['mel'])
+  attachments.getState().stageFiles([{ blob, name: 'liste.txt', type: '', size: 3 }], { conversationId: ref })
+  expect(await sent('Do zobaczenia')).toBeNull()
+  expect(bodies(chat).at(-1)).toBe('Do zobaczenia')
 })

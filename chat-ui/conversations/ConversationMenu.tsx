@@ -5,7 +5,6 @@ import { findRow } from '../../chat-core/chat/rows.ts'
 import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { Sheet, SheetItem } from '../kit/index.ts'
-import { hasOverlay } from '../shell/unbuilt.ts'
 import { useChat, useStores } from '../stores.tsx'
 
 /** What a person can change about a conversation for themselves. */
@@ -59,14 +58,12 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         hint="Åpner varselinnstillingene for samtalen"
         onPress={openNotifications}
       />
-      {hasOverlay('conversationFiles') && (
-        <SheetItem
-          icon="drive"
-          label="Filer i samtalen …"
-          hint="Alt som er delt her — vedlegg og dokumenter fra Filer"
-          onPress={open({ kind: 'conversationFiles', conversation: ref })}
-        />
-      )}
+      <SheetItem
+        icon="drive"
+        label="Filer i samtalen …"
+        hint="Alt som er delt her — vedlegg og dokumenter fra Filer"
+        onPress={open({ kind: 'conversationFiles', conversation: ref })}
+      />
       <SheetItem
         icon="🌍"
         label="Språk og oversettelse …"

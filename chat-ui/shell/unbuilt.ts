@@ -10,9 +10,7 @@ export const unbuiltSections = [
   'calendar',
 ] as const satisfies readonly SectionName[]
 
-export const unbuiltOverlays = [
-  'conversationFiles',
-] as const satisfies readonly Overlay['kind'][]
+export const unbuiltOverlays = [] as const satisfies readonly Overlay['kind'][]
 
 export type UnbuiltSection = (typeof unbuiltSections)[number]
 export type UnbuiltOverlay = (typeof unbuiltOverlays)[number]

@@ -69,12 +69,24 @@ export const languageArea: Area = {
       if (conversations.isSecure(conversation) || !member.nuvra_read) {
         throw new Refusal(403, 'Nuvra har ikke lov til å lese samtalen.', { code: 'nuvra_not_allowed' })
       }
-      return c.json({
-        for_seq: conversation.last_seq,
-        suggestions: ['Ja, det ordner jeg.', 'Takk for beskjed!', 'Kan vi ta det i morgen?'],
-      })
+      const asked = db.get<{ seq: number; body: string }>(
+        `SELECT seq, body FROM messages
+         WHERE conversation_id = ? AND sender <> ? AND NOT deleted AND trim(body) <> '' ORDER BY seq DESC LIMIT 1`,
+        conversation.id,
+        c.var.me,
+      )
+      return c.json({ for_seq: asked?.seq ?? 0, suggestions: asked ? answersTo(asked.body) : [] })
     })
   },
+}
+
+/** Short answers that fit the last question of a text. */
+function answersTo(body: string): string[] {
+  const question = body.match(/[^.!?\n]+\?/g)?.at(-1)?.trim() ?? ''
+  if (!question) return ['Takk for beskjed!', 'Den er god 👍', 'Jeg ser på det.']
+  if (/^når |hvor lenge|klokka/i.test(question)) return ['I morgen tidlig.', 'I løpet av dagen.', 'Jeg sier fra når jeg vet.']
+  if (/^hv/i.test(question)) return ['Jeg sjekker og kommer tilbake.', 'Godt spørsmål, det vet jeg ikke.', 'Kan vi ta det på telefon?']
+  return ['Ja, det går fint.', 'Nei, dessverre ikke.', 'Jeg sjekker og sier fra.']
 }
 
 /** Null switches a translation off. */

@@ -26,10 +26,27 @@ export const localAssistant: AssistantEngine = function* ({ prompt }) {
 }
 
 function answerTo(prompt: string): string {
+  const [, request, draft] = /^Skriv om ([^]*?)\n\nUtkastet:\n([^]*)$/.exec(prompt) ?? []
+  if (request && draft) return rewritten(request, draft)
   const [, ...parts] = prompt.split('\n\n')
   const summaries = parts.map(summaryOf).filter(Boolean)
   return summaries.join('\n\n') || `Her er ingen modell, bare et ekko: «${shortened(prompt)}»`
 }
+
+/** Changes a draft so that it can be seen what was asked for. */
+function rewritten(request: string, draft: string): string {
+  if (/til engelsk/.test(request)) return `[en] ${draft}`
+  if (/kortere/.test(request)) return /^[^]*?[.!?\n](?=\s|$)/.exec(draft)?.[0].trim() ?? draft
+  if (/vennligere/.test(request)) return `Hei, og takk for praten! ${draft}`
+  // Every second part is code.
+  return draft.split(/(```[^]*?```)/).map((part, index) => (index % 2 ? part : tidied(part))).join('')
+}
+
+const tidied = (text: string) =>
+  text
+    .replaceAll(/(^|[.!?]\s+|\n)\p{Ll}/gu, start => start.toUpperCase())
+    // An address would take the full stop for its own.
+    .replaceAll(/(?<=^|\s)[\p{L}\d]+(?=\s*$)/gmu, end => `${end}.`)
 
 /** Of lines such as "Jonas Berg: Kommer du?", under the heading that they may have. */
 function summaryOf(part: string): string {

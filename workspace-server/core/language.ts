@@ -15,5 +15,5 @@ export const LANGUAGES = [
 ]
 
 export function translate(text: string, to: string) {
-  return { body: `[${to}] ${text}`, source_language: 'nb', target_language: to }
+  return { body: `[${to}] ${text}`, source_language: /[ąćęłńśźż]/i.test(text) ? 'pl' : 'nb', target_language: to }
 }

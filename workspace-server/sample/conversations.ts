@@ -36,6 +36,10 @@ export type Script = {
   /** Who has not read the last so many lines. */
   unread?: Record<string, number>
   drafts?: Record<string, string>
+  /** Who has let the assistant read along, and in which language they read and write. Tests begin without. */
+  help?: Record<string, { reads?: true; language?: string; writes?: string }>
+  /** How long ago the last line was written. */
+  hoursAgo?: number
   lines?: Line[]
 }
 
@@ -45,6 +49,7 @@ export const SCRIPTS: readonly Script[] = [
     kind: 'direct',
     members: ['Ingrid', 'Jonas'],
     unread: { Ingrid: 2 },
+    help: { Ingrid: { reads: true } },
     lines: [
       { from: 'Ingrid', text: 'God morgen! Fikk vi ut alt til hotellet i dag?' },
       {
@@ -216,4 +221,19 @@ export const SCRIPTS: readonly Script[] = [
   // Only devices can write in the secure ones, so they begin empty.
   { company: 'direct', kind: 'direct', secure: true, members: ['Ingrid', 'Jonas'] },
   { company: 'solbakken', kind: 'group', secure: true, title: 'Lønnssamtaler', members: ['Ingrid', 'Jonas', 'Hanne'] },
+]
+
+/** Only in the workspace that people try. */
+export const MORE_SCRIPTS: readonly Script[] = [
+  {
+    company: 'direct',
+    kind: 'direct',
+    members: ['Piotr', 'Ingrid'],
+    hoursAgo: 3,
+    help: { Ingrid: { reads: true, language: 'nb', writes: 'pl' } },
+    lines: [
+      { from: 'Piotr', text: 'Dzień dobry! Piec numer 3 znowu nie trzyma temperatury.' },
+      { from: 'Piotr', text: 'Czy serwis przyjedzie w środę, czy mam zadzwonić?' },
+    ],
+  },
 ]

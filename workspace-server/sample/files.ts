@@ -44,6 +44,10 @@ function pngPart(type: string, data: Buffer): Buffer {
   return part
 }
 
+/** A table that every program for spreadsheets opens. */
+export const table = (name: string, rows: string[][]): SampleFile =>
+  ({ name, contentType: 'text/csv', bytes: Buffer.from(`\uFEFF${rows.map(row => row.join(';')).join('\r\n')}`) })
+
 /** One page of plain lines. */
 export function document(name: string, lines: string[]): SampleFile {
   const escaped = lines.map(line => `(${line.replaceAll(/[\\()]/g, found => `\\${found}`)}) Tj T*`)

@@ -2,31 +2,33 @@ import { randomUUID } from 'node:crypto'
 import { newConversationId } from '../core/conversations.ts'
 import type { Core, Example } from '../core/core.ts'
 import type { Attachment, LiveLocation } from '../core/messages.ts'
-import { SCRIPTS, type SampleAppearance, type Script } from './conversations.ts'
-import { document, photo, type SampleFile } from './files.ts'
+import { MORE_SCRIPTS, SCRIPTS, type SampleAppearance, type Script } from './conversations.ts'
+import { document, photo, table, type SampleFile } from './files.ts'
 import { email } from './people.ts'
 import { createRandom, CUSTOMERS, dailyCard, exchange, pick, recipe, type Random } from './talk.ts'
 
 /** Writes what the example people talk about: the few conversations of the scripts, and for `full` very many more. */
 export function writeConversations(core: Core, size: Example['size']) {
   const files = storeFiles(core)
-  for (const script of SCRIPTS) addScript(core, script, files)
-  if (size === 'small') return
+  if (size === 'small') return SCRIPTS.forEach(script => void addScript(core, script, files))
+  for (const script of [...MORE_SCRIPTS, ...SCRIPTS]) addHelp(core, script, addScript(core, script, files))
   addLongThread(core, files)
   addManyConversations(core)
 }
 
 type SampleFiles = Record<'photo' | 'rota' | 'invoice', Attachment>
 
-function storeFiles({ files }: Core): SampleFiles {
-  const store = ({ name, contentType, bytes, width, height }: SampleFile): Attachment => ({
-    name,
-    content_type: contentType,
-    size_bytes: bytes.length,
-    width,
-    height,
-    file: files.store(bytes, name, contentType),
-  })
+const storeIn = ({ files }: Core) => ({ name, contentType, bytes, width, height }: SampleFile): Attachment => ({
+  name,
+  content_type: contentType,
+  size_bytes: bytes.length,
+  width,
+  height,
+  file: files.store(bytes, name, contentType),
+})
+
+function storeFiles(core: Core): SampleFiles {
+  const store = storeIn(core)
   return {
     photo: store(photo('suksessterte.png', 0.1)),
     rota: store(
@@ -134,9 +136,24 @@ function mentions(body: string, members: string[]): string | null {
   return found.length ? JSON.stringify(found) : null
 }
 
-function addScript(core: Core, script: Script, files: SampleFiles) {
+function addHelp({ db }: Core, { help = {} }: Script, id: string) {
+  for (const [name, { reads = false, language, writes }] of Object.entries(help)) {
+    db.run(
+      `UPDATE members SET nuvra_read = ?, translate_to = ?, translate_send_to = ?
+       WHERE conversation_id = ? AND email = ?`,
+      reads,
+      language,
+      writes,
+      id,
+      email(name),
+    )
+  }
+}
+
+function addScript(core: Core, script: Script, files: SampleFiles): string {
   const lines = script.lines ?? []
-  const times = workingTimes(core.clock.now(), lines.length, createRandom(lines.length + script.members.length))
+  const end = core.clock.now() - (script.hoursAgo ?? 0) * 60 * MINUTE_MS
+  const times = workingTimes(end, lines.length, createRandom(lines.length + script.members.length))
   const id = addConversation(
     core,
     {
@@ -170,6 +187,7 @@ function addScript(core: Core, script: Script, files: SampleFiles) {
   for (const [name, text] of Object.entries(script.drafts ?? {})) {
     core.db.run('UPDATE members SET draft = ? WHERE conversation_id = ? AND email = ?', text, id, email(name))
   }
+  return id
 }
 
 /** A driver who shares the way until the evening. */
@@ -195,8 +213,13 @@ function addLongThread(core: Core, files: SampleFiles) {
     const { bytes, ...rest } = photo(`kake-${index + 1}.png`, hue)
     return { ...files.photo, name: rest.name, file: core.files.store(bytes, rest.name, rest.contentType) }
   })
+  const papers = ['Salg', 'Svinn', 'Bestillinger'].flatMap(name => [
+    table(`${name}.csv`, [['Vare', 'Antall'], ['Rundstykker', '1240'], ['Kanelboller', '310'], ['Grovbrød', '96']]),
+    document(`${name}.pdf`, [name, '', 'Rundstykker: 1240', 'Kanelboller: 310', 'Grovbrød: 96']),
+  ]).map(storeIn(core))
   const rows = chatter(core.clock.now(), LONG_THREAD, members, random)
-  for (const row of rows) {
+  for (const [index, row] of rows.entries()) {
+    if (index % 70 === 35) row.attachments = [papers[Math.floor(index / 70) % papers.length]!]
     const kind = random()
     if (kind < 0.04) row.attachments = [pick(random, pictures)]
     else if (kind < 0.07) row.body = recipe(random)

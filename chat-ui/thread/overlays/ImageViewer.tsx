@@ -4,7 +4,7 @@ import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
 import type { ImageTarget } from '../../../chat-core/shell/threadOverlays.ts'
 import { daySeparatorLabel, formatClock } from '../../../chat-core/text/dates.ts'
 import { useHost } from '../../host.tsx'
-import { IconButton, Spinner, Text, useKeys } from '../../kit/index.ts'
+import { IconButton, Spinner, Text, useFocusInside, useKeys } from '../../kit/index.ts'
 import { useOpenLink } from '../../openLink.ts'
 import { nameOf, usePeople } from '../../people/names.ts'
 import { useChat, useStores } from '../../stores.tsx'
@@ -20,19 +20,27 @@ export const threadImageItems = (messages: readonly Message[]): ImageItem[] =>
     message.deleted ? [] : (message.attachments ?? []).filter(isImageAttachment).map(attachment => ({ message, attachment })),
   )
 
+function alone({ conversationId, messageSeq, index }: ImageTarget, { name, ...sent }: SharedImage): ImageItem {
+  const message = { ...sent, conversation_id: conversationId, message_seq: messageSeq, body: '' }
+  return { message, attachment: { index, name } }
+}
+type SharedImage = NonNullable<ImageTarget['shared']>
+
 /** Shows one picture large, and leads to the others of the thread. */
 export function ImageViewer({ image, onClose }: { image: ImageTarget; onClose: () => void }) {
   const messages = useChat(state => state.thread?.messages) ?? []
   const people = usePeople()
   // By place and not by number: older pictures may join the list while it is open.
   const [shown, setShown] = useState(image)
-  const items = threadImageItems(messages)
-  const at = Math.max(0, items.findIndex(({ message, attachment }) =>
-    message.message_seq === shown.messageSeq && attachment.index === shown.index))
+  const loaded = threadImageItems(messages)
+  const found = loaded.findIndex(({ message, attachment }) =>
+    message.message_seq === shown.messageSeq && attachment.index === shown.index)
+  const items = found < 0 && shown.shared ? [alone(shown, shown.shared)] : loaded
+  const at = Math.max(0, found)
   const item = items[at]
   const go = (step: number) => {
     const next = items[at + step]
-    if (next) setShown({ ...image, messageSeq: next.message.message_seq, index: next.attachment.index })
+    if (next) setShown({ ...image, messageSeq: next.message.message_seq, index: next.attachment.index, shared: undefined })
   }
 
   const viewer = useRef<HTMLDivElement>(null)
@@ -41,14 +49,10 @@ export function ImageViewer({ image, onClose }: { image: ImageTarget; onClose: (
     if (event.key === 'ArrowLeft') go(-1)
     if (event.key === 'ArrowRight') go(1)
   })
+  useFocusInside(viewer)
   useEffect(() => {
-    const before = document.activeElement
-    viewer.current?.focus()
     window.addEventListener('keydown', onKey)
-    return () => {
-      window.removeEventListener('keydown', onKey)
-      if (before instanceof HTMLElement) before.focus({ preventScroll: true })
-    }
+    return () => window.removeEventListener('keydown', onKey)
   }, [])
 
   if (!item) return null
