@@ -21,7 +21,14 @@ export const press = (place: Page | Locator, name: string | RegExp) =>
 
 /** Opens a conversation from the list, and waits until it is there. */
 export async function openConversation(page: Page, title: string): Promise<void> {
-  await row(page, title).click()
+  const wanted = row(page, title)
+  await conversations(page).getByRole('button').first().hover()
+  // Only the rows near the view are in the page: from the top, it is looked for further down.
+  for (let step = 0; step < 200 && (await wanted.count()) === 0; step += 1) {
+    await page.mouse.wheel(0, step % 10 === 0 ? -100_000 : 500)
+    await page.waitForTimeout(50)
+  }
+  await wanted.click()
   await page.getByRole('button', { name: `${title} — samtaledetaljer` }).waitFor()
 }
 
