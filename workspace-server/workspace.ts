@@ -8,6 +8,7 @@ import { accountArea } from './areas/account.ts'
 import { assistantArea } from './areas/assistant/assistant.ts'
 import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
 import { bankArea } from './areas/bank.ts'
+import { calendarArea } from './areas/calendar/calendar.ts'
 import { cardsArea } from './areas/cards.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
@@ -61,6 +62,7 @@ const AREAS: Areas = {
   ordersArea,
   workArea,
   bankArea,
+  calendarArea,
   screensArea,
   meetingsArea,
   vaultArea,
