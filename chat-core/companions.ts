@@ -6,6 +6,7 @@ import { createConversationFilesStore } from './attachments/conversationFiles.ts
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
+import { createCalendarStore } from './calendar/calendarStore.ts'
 import { createLinkCards } from './cards/linkCards.ts'
 import { createPostActions } from './cards/postActions.ts'
 import { createConversationActions } from './chat/conversationActions.ts'
@@ -74,6 +75,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     assistant: createAssistantStore(chat),
     attachmentLinks,
     attachments,
+    calendar: createCalendarStore(chat),
     calls,
     catchUp: createCatchUp(chat),
     chatFlags: createChatFlagsStore(chat, { profile }),

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { probeCalendar } from '../api/calendar.ts'
 import type { ApiClient } from '../api/client.ts'
 import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -9,6 +10,7 @@ type Probe = (client: ApiClient, company: string) => Promise<boolean>
 
 const probes: Partial<Record<Capability, Probe>> = {
   admin: async client => (await client.get<{ isSuperAdmin?: boolean }>('/api/me')).isSuperAdmin === true,
+  calendar: probeCalendar,
 }
 
 /** These are known by the store of the same name in `companions.ts`. What has neither store nor probe is never on. */

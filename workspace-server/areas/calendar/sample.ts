@@ -74,9 +74,13 @@ export function writeCalendarSample({ clock, db, people }: Core, { email }: Exam
   })
   bakery('nattdeig', 'Sette deig til lørdag', [4], '22:00-23:00', { location: 'Bakeriet' })
 
-  haulier('rute-nord', 'Rute nord', [before], '07:00-15:00', { repeats: 'workdays', until, location: 'Molde – Kristiansund' })
-  haulier('rute-sor', 'Rute sør', [before], '08:30-16:00', { repeats: 'workdays', until, location: 'Molde – Ålesund' })
-  haulier('verksted', 'Verksted: bil 4', [1], '09:00-12:00', { location: 'Verkstedet', attendees: invite(['Ingrid', 'Marte'], 'needs-action') })
+  const route = { repeats: 'workdays', until } as const
+  haulier('rute-nord', 'Rute nord', [before], '07:00-15:00', { ...route, location: 'Molde – Kristiansund' })
+  haulier('rute-sor', 'Rute sør', [before], '08:30-16:00', { ...route, location: 'Molde – Ålesund' })
+  haulier('verksted', 'Verksted: bil 4', [1], '09:00-12:00', {
+    location: 'Verkstedet',
+    attendees: invite(['Ingrid', 'Marte'], 'needs-action'),
+  })
   haulier('vinterdekk', 'Dekkskift', [3], '14:00-16:30', { location: 'Verkstedet' })
   haulier('helsinki', 'Levering i Helsinki', [2], '11:00-13:00', { timezone: 'Europe/Helsinki', location: 'Helsinki' })
 }
