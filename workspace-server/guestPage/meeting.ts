@@ -49,9 +49,8 @@ function draw(room: Room): () => void {
   const microphone = button('', '', () => void me.setMicrophoneEnabled(!me.isMicrophoneEnabled).catch(console.warn))
   const camera = button('', '', () => void me.setCameraEnabled(!me.isCameraEnabled).catch(console.warn))
   const leave = button('Forlat', 'leave', () => void room.disconnect())
-  show(
-    element('div', { className: 'meeting' }, tiles, sounds, element('div', { className: 'bar' }, microphone, camera, leave)),
-  )
+  const bar = element('div', { className: 'bar' }, microphone, camera, leave)
+  show(element('div', { className: 'meeting' }, tiles, sounds, bar))
 
   const redraw = () => {
     microphone.textContent = me.isMicrophoneEnabled ? 'Mikrofon på' : 'Mikrofon av'

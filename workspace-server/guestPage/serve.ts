@@ -5,9 +5,11 @@ import { MEDIA_ORIGINS } from '../../common/settings.ts'
 /** Beside the built workspace. */
 const FOLDER = join(import.meta.dirname, 'guestPage')
 const TYPES: Readonly<Record<string, string>> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
+/** The client speaks with the media room over one, and asks over the other why it was refused. */
+const MEDIA = MEDIA_ORIGINS.flatMap(origin => [origin, origin.replace('wss:', 'https:')])
 const POLICY = [
   "default-src 'self'",
-  ['connect-src', "'self'", ...MEDIA_ORIGINS, ...MEDIA_ORIGINS.map(origin => origin.replace('wss:', 'https:'))].join(' '),
+  `connect-src 'self' ${MEDIA.join(' ')}`,
   "media-src 'self' blob:",
   "frame-ancestors 'none'",
 ].join('; ')

@@ -1,5 +1,7 @@
 /** Our end of a peer connection, and the texts in which both ends describe what they send. */
+import { TrickleRequest, type SignalTarget } from '@livekit/protocol'
 import { RTCPeerConnection, RTCRtpCodecParameters, RTCRtpHeaderExtensionParameters, RTP_EXTENSION_URI } from 'werift'
+import type { Send } from './signalling.ts'
 
 export const OPUS = { mimeType: 'audio/opus', clockRate: 48_000, channels: 2, payloadType: 111 }
 export const VP8 = { mimeType: 'video/VP8', clockRate: 90_000, payloadType: 96 }
@@ -9,8 +11,9 @@ const REQUESTS = [{ type: 'nack' }, { type: 'nack', parameter: 'pli' }]
 const extension = (name: keyof typeof RTP_EXTENSION_URI) =>
   new RTCRtpHeaderExtensionParameters({ uri: RTP_EXTENSION_URI[name] })
 
-export function createConnection(): RTCPeerConnection {
-  return new RTCPeerConnection({
+/** The client is told the ways that lead here, as they are found. `target` says which of its connections is meant. */
+export function createConnection(target: SignalTarget, send: Send): RTCPeerConnection {
+  const connection = new RTCPeerConnection({
     codecs: {
       audio: [new RTCRtpCodecParameters({ ...OPUS, parameters: 'minptime=10;useinbandfec=1;usedtx=1' })],
       video: [new RTCRtpCodecParameters({ ...VP8, rtcpFeedback: REQUESTS })],
@@ -26,19 +29,23 @@ export function createConnection(): RTCPeerConnection {
     iceUseIpv6: false,
     iceAdditionalHostAddresses: ['127.0.0.1'],
   })
+  connection.onIceCandidate.subscribe(candidate => {
+    if (!candidate) return
+    const candidateInit = JSON.stringify(candidate.toJSON())
+    send({ case: 'trickle', value: new TrickleRequest({ candidateInit, target }) })
+  })
+  return connection
 }
 
 /** Takes a new description of our side, and answers it as Chromium reads it. */
 export async function describe(connection: RTCPeerConnection, kind: 'offer' | 'answer'): Promise<string> {
-  await connection.setLocalDescription(
-    await (kind === 'offer' ? connection.createOffer() : connection.createAnswer()),
-  )
-  return connection
-    .localDescription!.sdp // "ice-lite" counts only at the top.
-    .replaceAll('a=ice-lite\r\n', '')
-    .replace('t=0 0\r\n', 't=0 0\r\na=ice-lite\r\n')
-    // In a bundle, port 0 means that a section is gone for good, and ours are only idle.
-    .replace(/^(m=(?:audio|video)) 0 /gm, '$1 9 ')
+  const description = kind === 'offer' ? await connection.createOffer() : await connection.createAnswer()
+  await connection.setLocalDescription(description)
+  const { sdp } = connection.localDescription!
+  // "ice-lite" counts only at the top.
+  const lite = sdp.replaceAll('a=ice-lite\r\n', '').replace('t=0 0\r\n', 't=0 0\r\na=ice-lite\r\n')
+  // In a bundle, port 0 means that a section is gone for good, and ours are only idle.
+  return lite.replace(/^(m=(?:audio|video)) 0 /gm, '$1 9 ')
 }
 
 /** A line of sound or picture in a client's offer. */

@@ -1,4 +1,4 @@
-import { SessionDescription, SignalTarget, TrackType, TrickleRequest, type UpdateTrackSettings } from '@livekit/protocol'
+import { SessionDescription, SignalTarget, TrackType, type UpdateTrackSettings } from '@livekit/protocol'
 import { RtpPacket, type RTCPeerConnection } from 'werift'
 import { createConnection, describe } from './connections.ts'
 import { report } from './report.ts'
@@ -15,15 +15,6 @@ export function createDownstream(send: Send) {
   /** One offer at a time: what changes meanwhile goes into the next one. */
   let state: 'settled' | 'offered' | 'changed' = 'settled'
 
-  const connect = () => {
-    const made = createConnection()
-    made.onIceCandidate.subscribe(candidate => {
-      if (!candidate) return
-      const candidateInit = JSON.stringify(candidate.toJSON())
-      send({ case: 'trickle', value: new TrickleRequest({ candidateInit, target: SignalTarget.SUBSCRIBER }) })
-    })
-    return made
-  }
   const offer = async () => {
     if (!connection) return
     if (state !== 'settled') {
@@ -41,7 +32,7 @@ export function createDownstream(send: Send) {
 
   return {
     add(track: Track, ownerSid: string) {
-      connection ??= connect()
+      connection ??= createConnection(SignalTarget.SUBSCRIBER, send)
       const kind = track.info.type === TrackType.AUDIO ? 'audio' : 'video'
       const transceiver = connection.addTransceiver(kind, { direction: 'sendonly' })
       // Else the place of a track that ended early may go to one of another kind, which no client accepts.

@@ -28,7 +28,8 @@ test.each([
 })
 
 test('a message goes out under the name of its true sender, to whom it is for', () => {
-  const user = new UserPacket({ participantIdentity: 'u:host', payload: new Uint8Array([1]), destinationIdentities: ['u:b'] })
+  const payload = new Uint8Array([1])
+  const user = new UserPacket({ participantIdentity: 'u:host', payload, destinationIdentities: ['u:b'] })
   const forged = new DataPacket({ participantIdentity: 'u:host', value: { case: 'user', value: user } })
   const { bytes, isFor } = stamp(forged.toBinary(), { sid: 'PA_1', identity: 'u:a' })
   const { participantIdentity, value } = DataPacket.fromBinary(bytes)

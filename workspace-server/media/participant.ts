@@ -5,7 +5,6 @@ import {
   JoinResponse,
   LeaveRequest,
   LeaveRequest_Action,
-  ParticipantInfo,
   ParticipantInfo_State,
   ParticipantPermission,
   ParticipantUpdate,
@@ -17,13 +16,14 @@ import {
   TrackType,
   TrackUnpublishedResponse,
   type AddTrackRequest,
+  type ParticipantInfo,
 } from '@livekit/protocol'
 import type { WebSocket } from 'ws'
 import type { Seat } from '../core/media.ts'
 import { OPUS, VP8 } from './connections.ts'
 import { stamp } from './data.ts'
 import { createDownstream } from './downstream.ts'
-import { newId, type Room } from './room.ts'
+import { infoOf, newId, type Room } from './room.ts'
 import { openSignalling, PING_SECONDS, SILENCE_SECONDS, type Request, type Send } from './signalling.ts'
 import { createTrack, type Track } from './tracks.ts'
 import { createUpstream } from './upstream.ts'
@@ -49,15 +49,9 @@ export type Participant = {
 
 /** One person in a room, with all that their client asks for. */
 export function createParticipant(seat: Seat, socket: WebSocket, room: Room): Participant {
-  const info = new ParticipantInfo({
-    sid: newId('PA'),
-    identity: seat.identity,
-    name: seat.name,
-    state: ParticipantInfo_State.ACTIVE,
-    joinedAt: BigInt(Math.floor(Date.now() / 1000)),
-    isPublisher: true,
-    permission: new ParticipantPermission({ canSubscribe: true, canPublish: true, canPublishData: true }),
-  })
+  const info = infoOf(seat)
+  info.isPublisher = true
+  info.permission = new ParticipantPermission({ canSubscribe: true, canPublish: true, canPublishData: true })
   /** By the names that the client gave them. The others see a track once it is being sent. */
   const announced = new Map<string, Track>()
   const sent = new Map<string, Track>()

@@ -17,8 +17,10 @@ const SPEAKERS_MS = 400
 
 export type Room = ReturnType<typeof createRoom>
 
+type Listener = { spoke(identity: string): void; left(person: Participant): void }
+
 /** Everybody in one meeting. */
-export function createRoom(name: string, { spoke, left }: { spoke(identity: string): void; left(who: Participant): void }) {
+export function createRoom(name: string, { spoke, left }: Listener) {
   const people = new Set<Participant>()
   /** Those without a connection of their own, such as the transcriber. */
   const silent = new Map<string, ParticipantInfo>()
@@ -55,16 +57,10 @@ export function createRoom(name: string, { spoke, left }: { spoke(identity: stri
       people.delete(person)
       left(person)
     },
-    enterSilently({ identity, name: shownName }: Seat) {
-      const one = new ParticipantInfo({
-        sid: newId('PA'),
-        identity,
-        name: shownName,
-        state: ParticipantInfo_State.ACTIVE,
-        kind: ParticipantInfo_Kind.AGENT,
-        joinedAt: BigInt(Math.floor(Date.now() / 1000)),
-      })
-      silent.set(identity, one)
+    enterSilently(seat: Seat) {
+      const one = infoOf(seat)
+      one.kind = ParticipantInfo_Kind.AGENT
+      silent.set(seat.identity, one)
       showSilent(one)
     },
     leaveSilently(identity: string) {
@@ -82,6 +78,17 @@ export function createRoom(name: string, { spoke, left }: { spoke(identity: stri
     isEmpty: () => people.size === 0,
     close: () => clearInterval(timer),
   }
+}
+
+/** How clients know somebody from the moment in which they come. */
+export function infoOf({ identity, name }: Seat): ParticipantInfo {
+  return new ParticipantInfo({
+    sid: newId('PA'),
+    identity,
+    name,
+    state: ParticipantInfo_State.ACTIVE,
+    joinedAt: BigInt(Math.floor(Date.now() / 1000)),
+  })
 }
 
 /** Clients tell by the first two letters what an id is for. */

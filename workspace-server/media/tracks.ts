@@ -2,9 +2,14 @@ import { TrackType, VideoQuality, type TrackInfo } from '@livekit/protocol'
 import { RtpHeader, Vp8RtpPayload, type RtpPacket } from 'werift'
 import { createNumbering } from './numbering.ts'
 
-/** A picture comes in up to three sizes at once, the largest first. Sound and small pictures have one, without a name. */
+/** A picture comes in up to three sizes at once, here the largest first. Sound and small pictures have one, unnamed. */
 const SIZES = ['f', 'h', 'q', '']
-const SIZE_OF = { [VideoQuality.HIGH]: 'f', [VideoQuality.MEDIUM]: 'h', [VideoQuality.LOW]: 'q', [VideoQuality.OFF]: '' }
+const SIZE_OF = {
+  [VideoQuality.HIGH]: 'f',
+  [VideoQuality.MEDIUM]: 'h',
+  [VideoQuality.LOW]: 'q',
+  [VideoQuality.OFF]: '',
+}
 /** A size has been switched off when the others have sent so many frames without it. A still screen sends few. */
 const MISSED_FRAMES = 10
 /** One that comes back has to last: each change is a moment in which the picture stands. */

@@ -1,4 +1,4 @@
-import { SessionDescription, SignalTarget, TrickleRequest } from '@livekit/protocol'
+import { SessionDescription, SignalTarget } from '@livekit/protocol'
 import {
   PictureLossIndication,
   RTP_EXTENSION_URI,
@@ -23,17 +23,12 @@ type Listener = {
 
 /** The connection on which one person sends: sound, pictures, and data in both directions. */
 export function createUpstream(send: Send, listener: Listener) {
-  const connection = createConnection()
+  const connection = createConnection(SignalTarget.PUBLISHER, send)
   const channels = new Map<string, RTCDataChannel>()
   let sections = new Map<string, Section>()
   /** Packets say where they belong only until the client knows that we have understood. */
   const places = new Map<number, { mid: string; size: string }>()
 
-  connection.onIceCandidate.subscribe(candidate => {
-    if (!candidate) return
-    const candidateInit = JSON.stringify(candidate.toJSON())
-    send({ case: 'trickle', value: new TrickleRequest({ candidateInit, target: SignalTarget.PUBLISHER }) })
-  })
   connection.onDataChannel.subscribe(channel => {
     channels.set(channel.label, channel)
     channel.onMessage.subscribe(data => {

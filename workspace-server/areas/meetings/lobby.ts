@@ -2,41 +2,32 @@ import { randomUUID } from 'node:crypto'
 
 export type Decision = 'admit' | 'deny'
 type Guest = { guest_id: string; display_name: string; email: string | null }
+type Waiting = { guest: Guest; decide(decision: Decision): void }
 
 export type Lobby = ReturnType<typeof createLobby>
 
 /** Guests who wait at this moment. Whoever closes the page is gone. */
 export function createLobby() {
-  const waiting = new Map<string, Map<string, Guest & { decide(decision: Decision): void }>>()
+  const lobbies = new Map<string, Map<string, Waiting>>()
 
   return {
-    waiting: (code: string): Guest[] =>
-      [...(waiting.get(code)?.values() ?? [])].map(({ guest_id, display_name, email }) => ({
-        guest_id,
-        display_name,
-        email,
-      })),
+    waiting: (code: string): Guest[] => [...(lobbies.get(code)?.values() ?? [])].map(({ guest }) => guest),
     /** Hears the host's decision through `decide`; answers how to stop waiting. */
     enter(code: string, name: string, email: string | null, decide: (decision: Decision, guestId: string) => void) {
-      const guests = waiting.get(code) ?? new Map()
-      waiting.set(code, guests)
-      const guest_id = randomUUID()
-      guests.set(guest_id, {
-        guest_id,
-        display_name: name,
-        email,
-        decide: (decision: Decision) => decide(decision, guest_id),
-      })
+      const lobby = lobbies.get(code) ?? new Map<string, Waiting>()
+      lobbies.set(code, lobby)
+      const guest: Guest = { guest_id: randomUUID(), display_name: name, email }
+      lobby.set(guest.guest_id, { guest, decide: decision => decide(decision, guest.guest_id) })
       return () => {
-        guests.delete(guest_id)
-        if (!guests.size) waiting.delete(code)
+        lobby.delete(guest.guest_id)
+        if (!lobby.size) lobbies.delete(code)
       }
     },
     /** False when the guest isn't there any more. */
     decide(code: string, guestId: string, decision: Decision): boolean {
-      const guest = waiting.get(code)?.get(guestId)
-      guest?.decide(decision)
-      return Boolean(guest)
+      const found = lobbies.get(code)?.get(guestId)
+      found?.decide(decision)
+      return Boolean(found)
     },
   }
 }

@@ -14,6 +14,8 @@ const as = (name: string) => callAs(workspace, name)
 const emailOf = (name: string) => createCaller(workspace, name).email
 const call = (from: string, to: string[], more: object = {}) =>
   as(from)('/mote/calls?company=solbakken', { callees: to.map(emailOf), with_video: true, title: 'Brød', ...more })
+const ringAgain = async (code: string, name: string) =>
+  (await as('Ingrid')(`/mote/calls/${code}/ring?company=solbakken`, { callees: [emailOf(name)] })).rings
 const incoming = async (name: string) => (await as(name)('/mote/calls/incoming')).calls
 const ringsOf = async (name: string, code: string) => {
   const { rings } = await as(name)(`/mote/calls/${code}?company=solbakken`)
@@ -47,8 +49,10 @@ test('a call rings until somebody answers, declines or 45 seconds are over', asy
   expect(await act('Emil', 'answer')).toMatchObject({ already: true, ring: { state: 'missed' } })
   expect(await ringsOf('Ingrid', code)).toEqual({ Jonas: 'answered', Silje: 'declined', Emil: 'missed' })
 
-  const again = await as('Ingrid')(`/mote/calls/${code}/ring?company=solbakken`, { callees: [emailOf('Silje')] })
-  expect(again.rings).toMatchObject([{ callee_name: 'Silje Moen', state: 'ringing', rings_until: '2026-05-04T08:01:30.000Z' }])
+  const again = await ringAgain(code, 'Silje')
+  expect(again).toMatchObject([
+    { callee_name: 'Silje Moen', state: 'ringing', rings_until: '2026-05-04T08:01:30.000Z' },
+  ])
   expect(await act('Piotr', 'answer')).toMatchObject({ status: 404 })
   await as('Ingrid')(`/mote/rooms/${code}/end?company=solbakken`, {})
   expect(await act('Silje', 'answer')).toMatchObject({ already: true, ring: { state: 'cancelled' } })
@@ -57,14 +61,14 @@ test('a call rings until somebody answers, declines or 45 seconds are over', asy
 
 test('a ring that is repeated ends later than the one before, however quickly', async () => {
   const { room, rings } = await call('Ingrid', ['Jonas'])
-  const again = await as('Ingrid')(`/mote/calls/${room.join_code}/ring?company=solbakken`, { callees: [emailOf('Jonas')] })
-  expect(again.rings[0].rings_until > rings[0].rings_until).toBe(true)
+  const [again] = await ringAgain(room.join_code, 'Jonas')
+  expect(again.rings_until > rings[0].rings_until).toBe(true)
 })
 
 test('a call of two is called by neither of their names', async () => {
   const { conversations } = await createCaller(workspace, 'Ingrid').get('/conversations?company=direct')
   const { conversation_id: id } = conversations.find((row: any) => row.display_title === 'Jonas Berg')
-  await call('Ingrid', ['Jonas'], { title: 'Jonas Berg', context_kind: 'chat_conversation', context_key: `direct:${id}` })
+  await call('Ingrid', ['Jonas'], { title: 'Jonas Berg', context_key: `direct:${id}` })
   expect(await incoming('Jonas')).toMatchObject([{ title: 'Samtale' }])
 })
 

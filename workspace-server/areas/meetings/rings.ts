@@ -39,13 +39,13 @@ export function createRings({ clock, db, events, media }: Core) {
     if (signal.kind === 'closing') stop()
   })
 
-  const change = (code: string, where: string, value: string, state: RingRow['state']) => {
+  const change = (code: string, whose: 'callee' | 'caller', email: string, state: RingRow['state']) => {
     endDue()
     const changed = db.run(
-      `UPDATE meeting_rings SET state = ? WHERE code = ? AND ${where} = ? AND state = 'ringing'`,
+      `UPDATE meeting_rings SET state = ? WHERE code = ? AND ${whose} = ? AND state = 'ringing'`,
       state,
       code,
-      value,
+      email,
     )
     if (changed) events.signal({ kind: 'rings' })
   }

@@ -6,7 +6,7 @@ import type { Lobby } from './lobby.ts'
 import type { RoomRow } from './tables.ts'
 
 export const ROOMS = '/api/mote/rooms'
-const GUEST_POLICIES: readonly unknown[] = ['lobby', 'open', 'closed'] satisfies RoomRow['guest_policy'][]
+const GUEST_POLICIES = ['lobby', 'open', 'closed'] as const
 
 /** Meetings: a list for each company, and what happens in the one that somebody is in. */
 export function roomRoutes(app: App, core: Core, lobby: Lobby) {
@@ -32,9 +32,7 @@ export function roomRoutes(app: App, core: Core, lobby: Lobby) {
     if (start && Number.isNaN(Date.parse(start))) throw new Refusal(400, 'Tidspunktet kan ikke leses.')
     const room = addRoom(core, c.var.me, company, {
       title: optionalText(body.title) ?? null,
-      guest_policy: GUEST_POLICIES.includes(body.guest_policy)
-        ? (body.guest_policy as RoomRow['guest_policy'])
-        : 'lobby',
+      guest_policy: GUEST_POLICIES.find(policy => policy === body.guest_policy),
       scheduled_start: start ? clock.iso(Date.parse(start)) : null,
     })
     return c.json({ room: roomRecord(room) })
