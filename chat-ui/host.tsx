@@ -12,6 +12,8 @@ export type Host = {
   /** Hands an address to the system. Rejects when it can't be opened. */
   openLink: (url: string) => Promise<void>
   copyText?: (text: string) => Promise<void>
+  /** Like `copyText`, and takes it off the clipboard again half a minute later. */
+  copySecret?: (text: string) => Promise<void>
   /** Hands a text to the system's way of sharing, or copies it where there is none. */
   shareText?: (text: string) => Promise<'shared' | 'copied' | 'dismissed'>
   /** Puts a file into the folder for downloads. Answers false when the person or the machine refused. */

@@ -14,6 +14,7 @@ import type { AppManifestStore } from '../chat-core/shell/manifest.ts'
 import type { ShellState, ShellStore } from '../chat-core/shell/shell.ts'
 import type { ThreadOverlayStore } from '../chat-core/shell/threadOverlays.ts'
 import type { ChatCache } from '../chat-core/storage/chatCache.ts'
+import type { VaultState } from '../chat-core/vault/vaultStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
 export type Stores = Companions & {
@@ -66,4 +67,9 @@ export function useDrive<Value>(read: (state: DriveState) => Value): Value {
 /** Like `useChat`, for the person's mail. */
 export function useMail<Value>(read: (state: MailState) => Value): Value {
   return useStore(useStores().mail, read)
+}
+
+/** Like `useChat`, for the team vault. */
+export function useVault<Value>(read: (state: VaultState) => Value): Value {
+  return useStore(useStores().vault, read)
 }

@@ -5,12 +5,13 @@ import type { Stores } from '../chat-ui/stores.tsx'
 import { createLinkOpener } from './deepLinks.ts'
 import { getDesktopBridge } from './host.ts'
 import { createActionRunner, watchNotifications } from './notifications.ts'
+import { followVault } from './vault.ts'
 
 /** Answers the function that stops it. */
 export function followDesktop(stores: Stores): () => void {
   const desktop = getDesktopBridge()
   if (!desktop) return () => {}
-  const { chat, meetings, notices, notificationActions: actions, shell } = stores
+  const { chat, meetings, notices, notificationActions: actions, shell, vault } = stores
 
   const onError = (text: string) =>
     notices.getState().show({ key: 'notifications', text, tone: 'error', retrying: false })
@@ -23,6 +24,7 @@ export function followDesktop(stores: Stores): () => void {
     desktop.onCommand(name => shell.getState().command(name)),
     desktop.onOpenConversation(ref => void chat.getState().openConversation(ref)),
     desktop.onDeepLink(links.open),
+    followVault(vault, desktop),
     desktop.onNotificationAction(action => void act(action)),
     watchNotifications({
       chat,

@@ -8,6 +8,7 @@ import type { Place } from '../chat-core/text/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
 import type { DesktopBridge } from '../common/bridge.ts'
 import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
+import { createSecretCopy } from './vault.ts'
 
 declare global {
   interface Window {
@@ -80,6 +81,12 @@ export function pageHost(): Host {
       window.open(url, '_blank', 'noopener,noreferrer')
     },
     copyText: text => navigator.clipboard.writeText(text),
+    copySecret: createSecretCopy({
+      write: text => navigator.clipboard.writeText(text),
+      clearIfHolding: async text => (await bridge?.vaultClipboardClear(text)) === true,
+      onLeave: run => window.addEventListener('pagehide', run),
+      onReturn: run => window.addEventListener('focus', run, { once: true }),
+    }),
     shareText,
     findPlace,
     playSound,

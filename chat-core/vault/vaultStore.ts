@@ -83,6 +83,8 @@ export type VaultState = VaultFields & {
   setStatus(status: VaultStatus): Promise<boolean>
   share(email: string, level: VaultLevel): Promise<boolean>
   unshare(email: string): Promise<boolean>
+  /** What went wrong with one change says nothing about the next. */
+  dismissError(): void
 }
 export type VaultStore = StoreApi<VaultState>
 
@@ -284,6 +286,8 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         const events = await loadVaultAudit(clientFor(active.company), active.secret.secret_id).catch(() => get().events)
         if (opened === entry) set({ events, loadingEvents: false })
       },
+
+      dismissError: () => set({ saveError: null }),
 
       async save(input, { company, id }) {
         if (get().saving) return null

@@ -1,4 +1,4 @@
-import { useRef, type ReactNode } from 'react'
+import { useEffect, useRef, type ReactNode } from 'react'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
@@ -19,7 +19,13 @@ import styles from './Drawer.module.css'
 export function Drawer({ onClose }: OverlayProps<'drawer'>) {
   const { width } = useWindowSize()
   const panel = useRef<HTMLDivElement>(null)
+  const { vault } = useStores()
   useFocusInside(panel)
+  // Whoever lost the right to the vault finds no way there, and whoever got it needs no new start.
+  useEffect(() => {
+    void vault.getState().probe()
+    return () => void vault.getState().probe()
+  }, [vault])
   return (
     <div className={classes(styles.layer, width >= splitWidth && styles.besideRail)}>
       <div

@@ -141,4 +141,6 @@ test('the vault opens for the person, and clears only what it has copied itself'
   for (const text of ['', null, 'annet']) expect(await vault.clearClipboard(text)).toBe(false)
   expect(system.clipboard).toBe('passord')
   expect([await vault.clearClipboard('passord'), system.clipboard]).toEqual([true, ''])
+  system.clipboard = 'en\r\nto'
+  expect([await vault.clearClipboard('en\nto'), system.clipboard]).toEqual([true, ''])
 })

@@ -25,7 +25,8 @@ export function createVault(options: {
     },
     /** Leaves alone what the person has copied since. */
     async clearClipboard(text: unknown): Promise<boolean> {
-      if (typeof text !== 'string' || text === '' || (await clipboard.readText()) !== text) return false
+      if (typeof text !== 'string' || text === '') return false
+      if (withPlainBreaks(await clipboard.readText()) !== withPlainBreaks(text)) return false
       await clipboard.clear()
       return true
     },
@@ -35,3 +36,6 @@ export function createVault(options: {
     lock: (moment: BridgeEvents['zelto:vault:lock']) => send('zelto:vault:lock', moment),
   }
 }
+
+/** Windows ends the lines of whatever is copied in its own way. */
+const withPlainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
