@@ -63,5 +63,5 @@ export const vaultActionLabel = (action: string) => labelIn(auditActions, action
 const labelIn = (options: readonly Option<string>[], key = '') => options.find(one => one.key === key)?.label ?? key
 
 /** The platform's own entries are for super admins. */
-export const vaultScopesFor = (isSuperAdmin: boolean | undefined): readonly VaultScope[] =>
+export const vaultScopesFor = (isSuperAdmin: boolean | null | undefined): readonly VaultScope[] =>
   isSuperAdmin === true ? ['company', 'personal', 'platform'] : ['company', 'personal']

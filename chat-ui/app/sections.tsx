@@ -10,6 +10,7 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
   inbox: later(() => import('../mail/InboxScreen.tsx'), 'InboxScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
+  vault: later(() => import('../vault/VaultScreen.tsx'), 'VaultScreen'),
 }
 
 /** Draws all pages that companies' servers describe. */

@@ -65,6 +65,8 @@ export const iconGlyphs = {
   'person': '👤',
   'mail': '✉',
   'external': '↗',
+  'eye': '👁',
+  'eye-off': '⊘',
   'label': '🏷',
   'filter': '⚲',
   'saved': '🔖',

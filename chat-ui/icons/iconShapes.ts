@@ -34,6 +34,7 @@ export const starPoints =
 const bell = path('M6 10a6 6 0 0 1 12 0c0 4.5 1.2 6 2.5 7h-17C4.8 16 6 14.5 6 10Z')
 const clapper = path('M10 20.5a2.2 2.2 0 0 0 4 0')
 const pinShape = [path('M8.5 3h7M9.5 3v5.5l-3 3.5v3h11v-3l-3-3.5V3'), line(12, 15, 12, 21)]
+const eye = [path('M2 12s3.6-7 10-7 10 7 10 7-3.6 7-10 7S2 12 2 12Z'), circle(12, 12, 3)]
 const padlock = [rect(3, 11, 18, 11, 2), path('M7 11V7a5 5 0 0 1 10 0v4')]
 const videoCamera = [polygon('23 7, 16 12, 23 17, 23 7'), rect(1, 5, 15, 14, 2)]
 const microphone = [rect(9, 2, 6, 11, 3), path('M5 11a7 7 0 0 0 14 0'), line(12, 18, 12, 22), line(8, 22, 16, 22)]
@@ -184,6 +185,8 @@ export const iconShapes: Readonly<Record<IconName, readonly IconPrimitive[]>> = 
   ],
   'person': [circle(12, 8, 4), path('M4 21a8 8 0 0 1 16 0')],
   'mail': envelopeShape,
+  'eye': eye,
+  'eye-off': [...eye, line(4, 4, 20, 20)],
   'external': [
     path('M18 13v6a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2V8a2 2 0 0 1 2-2h6'),
     polyline('15 3, 21 3, 21 9'),

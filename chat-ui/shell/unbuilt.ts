@@ -6,7 +6,7 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
  * `app/sections.tsx` or `app/overlays.tsx`.
  */
 export const unbuiltSections = [
-  'news', 'meet', 'admin', 'vault', 'marivent', 'artifacts', 'documents', 'vouchers', 'pay',
+  'news', 'meet', 'admin', 'marivent', 'artifacts', 'documents', 'vouchers', 'pay',
   'calendar',
 ] as const satisfies readonly SectionName[]
 

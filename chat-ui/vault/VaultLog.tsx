@@ -1,0 +1,33 @@
+import { useEffect } from 'react'
+import type { VaultAuditEvent } from '../../chat-core/api/vault.ts'
+import { formatListTime } from '../../chat-core/text/dates.ts'
+import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { vaultActionLabel } from '../../chat-core/vault/labels.ts'
+import { EmptyText, Text } from '../kit/index.ts'
+import { useStores, useVault } from '../stores.tsx'
+import styles from './vault.module.css'
+
+/** Who did what with the entry. */
+export function VaultLog() {
+  const { vault } = useStores()
+  const events = useVault(state => state.events)
+  const isLoading = useVault(state => state.loadingEvents)
+  useEffect(() => void vault.getState().loadAudit(), [vault])
+  if (events.length === 0) return <EmptyText loading={isLoading} text="Ingen hendelser er logget ennå." />
+  return events.map((event, index) => (
+    <div key={event.audit_id ?? `${event.created_at} ${index}`} className={styles.person}>
+      <span className={styles.texts}>
+        <Text lines={1} weight="600" className={event.action.endsWith('_denied') ? styles.denied : undefined}>
+          {vaultActionLabel(event.action)}
+        </Text>
+        <Text lines={1} size="secondary" tone="muted">{actorOf(event)}</Text>
+      </span>
+      <Text size="meta" tone="muted">{formatListTime(event.created_at)}</Text>
+    </div>
+  ))
+}
+
+function actorOf({ actor_email: email, actor_kind: kind }: VaultAuditEvent): string {
+  const name = email ? displayNameFromEmail(email) : kind || 'Ukjent'
+  return email && kind && kind !== 'human' ? `${name} · ${kind}` : name
+}

@@ -1,0 +1,74 @@
+import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { isVaultLocked } from '../../chat-core/vault/vaultStore.ts'
+import { Icon } from '../icons/index.ts'
+import { EmptyText, ErrorLine, PrimaryPillButton, Text } from '../kit/index.ts'
+import { useReload } from '../shell/reload.ts'
+import { SectionTitleBar } from '../shell/TopBar.tsx'
+import { useChat, useStores, useVault } from '../stores.tsx'
+import { VaultEditor } from './VaultEditor.tsx'
+import { VaultEntry } from './VaultEntry.tsx'
+import { VaultList } from './VaultList.tsx'
+import styles from './vault.module.css'
+
+/** What the company keeps secret. Whoever has no vault sees nothing of it, however they came here. */
+export function VaultScreen() {
+  const isAllowed = useVault(state => state.supported === true)
+  const isLocked = useVault(state => isVaultLocked(state, Date.now()))
+  const epoch = useVault(state => state.epoch)
+  if (!isAllowed) return <EmptyText text="" loading />
+  // Nothing that somebody was reading or writing stays in the page when the vault is emptied.
+  return isLocked ? <LockedVault /> : <OpenVault key={epoch} />
+}
+
+function LockedVault() {
+  const { vault } = useStores()
+  const isAsking = useVault(state => state.unlocking)
+  const error = useVault(state => state.unlockError)
+  return (
+    <div className={styles.screen}>
+      <SectionTitleBar title="Team-hvelv" />
+      <div className={styles.locked}>
+        <Icon name="lock" size={40} />
+        <Text as="h2" size="sectionTitle">Hvelvet er låst</Text>
+        <Text as="p" tone="muted">Bruk Touch ID for å se oppføringene på denne maskinen.</Text>
+        <ErrorLine text={error} />
+        <PrimaryPillButton
+          label={isAsking ? 'Venter …' : 'Lås opp'}
+          aria-label="Lås opp hvelvet"
+          disabled={isAsking}
+          onPress={() => void vault.getState().unlock()}
+        />
+      </div>
+    </div>
+  )
+}
+
+function OpenVault() {
+  const { capabilities, vault } = useStores()
+  const company = useChat(state => state.company)
+  const hasEntry = useVault(state => state.active !== null || state.loadingDetail || state.detailError !== null)
+  const mustAsk = useVault(state => !state.loaded && !state.loading)
+  const isNoAdmin = useStore(capabilities, state => state.admin === false)
+  /** The company in which the person began to write a new entry. */
+  const [writingIn, setWritingIn] = useState<string | null>(null)
+  useReload(() => vault.getState().refresh())
+  useEffect(() => {
+    if (mustAsk && company) void vault.getState().refresh()
+  }, [vault, mustAsk, company])
+  useEffect(() => {
+    if (isNoAdmin && vault.getState().scope === 'platform') vault.getState().setScope('company')
+  }, [vault, isNoAdmin])
+  // Another section is no place for an open value.
+  useEffect(() => () => vault.getState().hide(), [vault])
+  return (
+    <div className={styles.screen}>
+      {/* The list keeps its place while an entry lies over it. */}
+      <div className={styles.list} inert={hasEntry}>
+        <VaultList onNew={() => setWritingIn(company)} />
+      </div>
+      {hasEntry && <VaultEntry />}
+      {writingIn !== null && <VaultEditor company={writingIn} onClose={() => setWritingIn(null)} />}
+    </div>
+  )
+}

@@ -1,0 +1,61 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { people, signIn, test } from './support/app.ts'
+import { press } from './support/page.ts'
+
+test('a secret is kept, shown and shared, and the disk never learns it', async ({ openApp }) => {
+  const app = await openApp()
+  const { page, profile } = app
+  const answers: string[] = []
+  page.on('response', response => {
+    if (response.url().includes('/vault/') && !response.url().includes('/reveal')) {
+      response.text().then(text => answers.push(text), () => undefined)
+    }
+  })
+  await signIn(page, people()[0]!)
+  await page.getByRole('tab', { name: 'Team-hvelv' }).click()
+  await page.getByRole('button', { name: 'Kortterminalen i butikken' }).waitFor()
+
+  const secret = 'FORSTE-linje-7Qx\nANDRE-linje-7Qx '
+  await press(page, 'Ny oppføring')
+  await page.getByRole('textbox', { name: 'Navn', exact: true }).fill('Ovnen')
+  await page.getByRole('textbox', { name: 'Verdi', exact: true }).fill(secret)
+  await press(page, 'Vis verdien')
+  await press(page, 'Legg til')
+  await press(page, 'Ovnen')
+  await press(page, 'Vis hemmeligheten')
+  const shown = page.getByRole('textbox', { name: 'Den viste verdien' })
+  await expect.poll(() => shown.inputValue()).toBe(secret)
+  await page.getByRole('button', { name: 'Kopier', exact: true }).click()
+  await page.getByText(/Utklippstavlen tømmes om/).waitFor()
+  // The engine saves its session a few seconds after a field has changed.
+  await page.waitForTimeout(4000)
+  await press(page, 'Skjul')
+  await shown.waitFor({ state: 'detached' })
+
+  await press(page, 'Deling')
+  await page.getByRole('textbox', { name: /^E-postadressen/ }).fill(people()[1]!.email)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: `Fjern delingen med ${people()[1]!.email}` }).waitFor()
+  await press(page, 'Logg')
+  await page.getByText('Delt', { exact: true }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Ny oppføring' }).waitFor()
+
+  const log = app.log()
+  await app.close()
+  expect([...answers, log].filter(text => text.includes('linje-7Qx'))).toEqual([])
+  expect(filesWith(profile, 'linje-7Qx')).toEqual([])
+})
+
+/** Chromium writes some texts with a zero byte after each character. */
+function filesWith(folder: string, text: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name))
+    .filter(file => {
+      const bytes = readFileSync(file)
+      return bytes.includes(text) || bytes.includes(Buffer.from(text, 'utf16le'))
+    })
+}
