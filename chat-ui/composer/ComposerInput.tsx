@@ -115,7 +115,11 @@ export function ComposerInput({
 
   const mention = ({ email }: MentionablePerson) => write(`@${email} `, value.lastIndexOf('@'), value.length)
   function addFence(fence: string) {
-    write(withFence(value, fence), 0, value.length)
+    const text = withFence(value, fence)
+    // The engine takes seconds to type a long log once more, so what stands there stays.
+    const kept = value.trimEnd()
+    const start = text.startsWith(kept) ? kept.length : 0
+    write(text.slice(start), start, value.length)
     // Before the closing marks, which only count on a line of their own.
     const inside = (field.current?.value.length ?? 0) - CLOSING.length
     field.current?.setSelectionRange(inside, inside)
