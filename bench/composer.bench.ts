@@ -7,8 +7,8 @@ import { openPage } from './page.ts'
 const MANY = 1000
 const FIRST = 'Den aller første'
 /** One line: a field that grows moves the list, and draws what comes into it. */
-const BEGUN = 'Hei, alle sammen! '
-const TEXT = 'Vi kan ta en prat om dette @in i morgen tidlig, når alle er her.'
+const BEGUN = 'Hei på dere! '
+const TEXT = 'Vi kan ta en prat om dette @in i morgen tidlig.'
 
 export default async function measureComposer(): Promise<Measurement[]> {
   const workspace = createWorkspace({ seed: 'small' })

@@ -41,6 +41,14 @@ test('the assistant proposes answers, tidies a text and translates it', async ({
   await page.keyboard.press('Control+Shift+z')
   await page.keyboard.press('Enter')
   await message(page, '[pl] service kommer').getByText('Sendt oversatt').waitFor()
+
+  // What is sent meanwhile stays sent, and its answer is for nobody.
+  await composer(page).fill('takk for hjelpen i dag')
+  await button('Rydd opp').click()
+  await page.keyboard.press('Enter')
+  await message(page, 'takk for hjelpen i dag').waitFor()
+  await page.waitForTimeout(2000)
+  expect(await text()).toBe('')
 })
 
 test('everything that was shared in a conversation is in one list', async ({ openApp }) => {
