@@ -99,30 +99,23 @@ function Frame({ brand }: { brand?: ReactNode }) {
 
   const chats = (open: ReactNode, otherwise: ReactNode) =>
     <Wall key={activeId}>{activeId ? open : otherwise}</Wall>
-  if (split) {
-    return (
-      <div className={styles.split}>
-        <Rail sections={navigation.sections} brand={brand} />
-        {showsChats && <ListColumn className={styles.column} />}
-        <main className={styles.content}>
-          {!showsChats && <ErrorBar />}
-          <SectionContent chats={chats(<ThreadScreen />, <HomeScreen />)} />
-        </main>
-      </div>
-    )
-  }
+  // One tree for both, so that a section keeps what it holds while the window changes its width.
   return (
-    <div className={styles.narrow}>
+    <div className={split ? styles.split : styles.narrow}>
+      {split && <Rail sections={navigation.sections} brand={brand} />}
+      {split && showsChats && <ListColumn className={styles.column} />}
       <main className={styles.content}>
-        {(!showsChats || activeId) && <Bars />}
+        {split ? !showsChats && <ErrorBar /> : (!showsChats || activeId) && <Bars />}
         <SectionContent
-          chats={chats(
-            <ThreadScreen onBack={() => chat.getState().closeConversation()} />,
-            <ListColumn className={styles.content} />,
-          )}
+          chats={split
+            ? chats(<ThreadScreen />, <HomeScreen />)
+            : chats(
+              <ThreadScreen onBack={() => chat.getState().closeConversation()} />,
+              <ListColumn className={styles.content} />,
+            )}
         />
       </main>
-      {!isReading && <BottomTabBar tabs={navigation.tabs} />}
+      {!split && !isReading && <BottomTabBar tabs={navigation.tabs} />}
     </div>
   )
 }
