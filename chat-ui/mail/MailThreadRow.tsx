@@ -6,6 +6,7 @@ import { mailListDate } from '../../chat-core/mail/dates.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, Pressable, Text } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
+import { renderProbe } from '../renderProbe.ts'
 import { useStores } from '../stores.tsx'
 import styles from './row.module.css'
 import { MailStarToggle } from './widgets.tsx'
@@ -22,6 +23,7 @@ export const MailThreadRow = memo(function MailThreadRow({ thread, isSelected, i
   isTabStop: boolean
   today: Date
 }) {
+  renderProbe('MailThreadRow')
   const { mail } = useStores()
   const { from_email, from_name, has_attachment, last_received_at, message_count = 0, starred = false } = thread
   const isUnread = isUnreadThread(thread)

@@ -8,6 +8,7 @@ import { senderDisplayName } from '../../../chat-core/text/names.ts'
 import { Icon } from '../../icons/index.ts'
 import { IconButton, Pressable, Sheet, SheetItem, Text, type Point } from '../../kit/index.ts'
 import { Avatar } from '../../people/Avatar.tsx'
+import { renderProbe } from '../../renderProbe.ts'
 import { useChat, useStores } from '../../stores.tsx'
 import { MailAttachments } from './MailAttachments.tsx'
 import { MailMessageBody } from './MailMessageBody.tsx'
@@ -20,6 +21,7 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
   onToggle: () => void
   onUnread: () => void
 }) {
+  renderProbe('MailMessageCard')
   const { mail } = useStores()
   const me = useChat(state => state.me)
   const [showsDetails, setShowsDetails] = useState(false)
