@@ -4,7 +4,7 @@ import { createMailboxes } from '../workspace-server/areas/mail/mailboxes.ts'
 import { createWorkspace, type Workspace } from '../workspace-server/workspace.ts'
 import type { Measurement } from './measurement.ts'
 import { openPage } from './page.ts'
-import { emptyPage, framesOfScrolling, summary } from './scrolling.ts'
+import { emptyPage, overlongFrames } from './scrolling.ts'
 
 const THREADS = 3000
 const LETTERS = 30
@@ -32,18 +32,18 @@ export default async function measureMail(): Promise<Measurement[]> {
     const screens = await loadAll(page)
     await page.mouse.wheel(0, -1e7)
     await page.waitForTimeout(500)
-    const late = summary(await framesOfScrolling(page)).late
+    const late = await overlongFrames(page)
     const floor = await emptyPage(page)
-    const empty = summary(await framesOfScrolling(floor)).late
+    const empty = await overlongFrames(floor)
     await floor.setContent('<textarea></textarea>')
     const plain = await costOfKeys(floor, () => floor.locator('textarea').pressSequentially('Takk for et langt brev. Vi sees!'))
     return [
       { what: 'frames until an inbox that was open before shows, without an answer', value: String(frames), aim: 'at most 2', reached: frames <= 2 },
       {
-        what: `late frames while scrolling through ${THREADS} threads`,
-        value: `${(late * 100).toFixed(1)} %, of an empty page ${(empty * 100).toFixed(1)} %`,
-        aim: 'at most 1 % more than of the empty page',
-        reached: late <= empty + 0.01,
+        what: `frames in a thousand that the page makes late, scrolling through ${THREADS} threads`,
+        value: `${late.toFixed(0)}, on an empty page ${empty.toFixed(0)}`,
+        aim: 'at most 10 more than on the empty page',
+        reached: late <= empty + 10,
       },
       { what: 'screens full of rows in the page at any time', value: screens.toFixed(1), aim: 'at most 3', reached: screens <= 3 },
       {

@@ -1,11 +1,11 @@
-import { useEffect, useEffectEvent, useRef, useState, type UIEvent } from 'react'
-import { Virtualizer } from 'virtua'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { Virtualizer, type VirtualizerHandle } from 'virtua'
 import { isUnreadThread } from '../../chat-core/mail/actions.ts'
 import { folderLabel } from '../../chat-core/mail/folders.ts'
 import { searchOf } from '../../chat-core/mail/list.ts'
 import { Icon } from '../icons/index.ts'
 import type { IconName } from '../icons/index.ts'
-import { IconButton, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text, walkRows } from '../kit/index.ts'
+import { classes, IconButton, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text, walkRows } from '../kit/index.ts'
 import { useMail, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './list.module.css'
@@ -28,12 +28,15 @@ export function MailThreadList({ hasMenu, isWide, hasCompose }: {
   const hasMore = useMail(state => state.hasMore)
   const today = useToday()
   const scroller = useRef<HTMLDivElement>(null)
+  const list = useRef<VirtualizerHandle>(null)
   const [isScrolled, setIsScrolled] = useState(false)
   const tabStop = Math.max(0, threads.findIndex(thread => thread.thread_id === activeId))
 
-  const scroll = ({ currentTarget: { clientHeight, scrollHeight, scrollTop } }: UIEvent<HTMLElement>) => {
-    setIsScrolled(scrollTop > 40)
-    if (scrollHeight - scrollTop - clientHeight < 0.6 * clientHeight) void mail.getState().loadMore()
+  // Asking the page itself for its heights would lay it out anew in every frame.
+  const scroll = (offset: number) => {
+    const height = list.current?.viewportSize ?? 0
+    setIsScrolled(offset > 40)
+    if (threads.length * mailRowHeight - offset < 1.6 * height) void mail.getState().loadMore()
   }
   return (
     <section className={styles.pane} aria-label="E-poster">
@@ -41,13 +44,20 @@ export function MailThreadList({ hasMenu, isWide, hasCompose }: {
       <SectionLine />
       <ScrollArea
         ref={scroller}
-        className={styles.scroller}
-        onScroll={scroll}
+        className={classes(styles.scroller, threads.length === 0 && styles.empty)}
         onKeyDown={event => walkRows(event, '[data-mail-row]')}
       >
         {threads.length === 0 && (isLoading ? <Skeleton /> : <EmptyList />)}
         <div role="list">
-          <Virtualizer scrollRef={scroller} data={threads} itemSize={mailRowHeight} bufferSize={400} keepMounted={[tabStop]}>
+          <Virtualizer
+            ref={list}
+            scrollRef={scroller}
+            data={threads}
+            itemSize={mailRowHeight}
+            bufferSize={400}
+            keepMounted={[tabStop]}
+            onScroll={scroll}
+          >
             {(thread, index) => (
               <div key={thread.thread_id} role="listitem">
                 <MailThreadRow
