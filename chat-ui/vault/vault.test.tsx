@@ -1,0 +1,58 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { createRoot } from 'react-dom/client'
+import { expect, test, vi } from 'vitest'
+import { createChatStore } from '../../chat-core/chat/chatStore.ts'
+import { createNoticeStore } from '../../chat-core/notices/notices.ts'
+import { createCapabilitiesStore } from '../../chat-core/shell/capabilities.ts'
+import { createShellStore } from '../../chat-core/shell/shell.ts'
+import { createVaultStore } from '../../chat-core/vault/vaultStore.ts'
+import { HostProvider } from '../host.tsx'
+import { StoresProvider, type Stores } from '../stores.tsx'
+import { VaultScreen } from './VaultScreen.tsx'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+
+test('a locked vault shows nothing, opens for the person, and forgets what was on the screen', async () => {
+  const chat = createChatStore()
+  const notices = createNoticeStore()
+  const vault = createVaultStore(chat, { notices })
+  const stores = { chat, notices, vault, capabilities: createCapabilitiesStore(chat), shell: createShellStore(chat) }
+  vault.setState({ supported: true })
+  const answers = [false, true]
+  vault.getState().setUnlockHook(async () => answers.shift()!)
+
+  const copySecret = vi.fn(async (_text: string) => {})
+  const page = document.body.appendChild(document.createElement('div'))
+  await act(async () =>
+    createRoot(page).render(
+      <HostProvider host={{ openLink: async () => {}, copySecret }}>
+        <StoresProvider stores={stores as Partial<Stores> as Stores}><VaultScreen /></StoresProvider>
+      </HostProvider>,
+    ))
+  const unlock = () => act(async () => page.querySelector<HTMLElement>('[aria-label="Lås opp hvelvet"]')!.click())
+  await unlock()
+  expect(page.querySelector('[role=alert]')?.textContent).toBe('Vi fikk ikke bekreftet at det er deg. Prøv igjen.')
+  await unlock()
+  expect(page.textContent).not.toContain('Hvelvet er låst')
+
+  const secret = { secret_id: 'ovn', name: 'Ovnen', status: 'active', can_reveal: true, allow_reveal: false }
+  const value = 'linje 1\r\nlinje 2'
+  await act(async () =>
+    vault.setState({
+      active: { company: 'a', secret, shares: [] },
+      revealed: { secretId: 'ovn', value, until: Date.now() + 30_000 },
+    }))
+  const field = page.querySelector('textarea')!
+  field.select()
+  // However it is copied, it goes the way that clears it.
+  await act(async () => void field.dispatchEvent(new Event('copy', { bubbles: true, cancelable: true })))
+  expect(copySecret).toHaveBeenCalledWith(value)
+  expect(page.textContent).not.toMatch(/Deling|Rediger|Deaktiver oppføringen/)
+
+  await act(async () => vault.getState().hide())
+  expect(page.textContent).toContain('Visning er skrudd av for denne oppføringen.')
+  await act(async () => vault.getState().lock())
+  expect(page.textContent).toContain('Hvelvet er låst')
+  expect(page.innerHTML).not.toMatch(/Ovnen|linje/)
+})
