@@ -26,9 +26,11 @@ export function createVault(options: {
     /** Leaves alone what the person has copied since. */
     async clearClipboard(text: unknown): Promise<boolean> {
       if (typeof text !== 'string' || text === '') return false
-      if (withPlainBreaks(await clipboard.readText()) !== withPlainBreaks(text)) return false
-      await clipboard.clear()
-      return true
+      return persistently(async () => {
+        if (withPlainBreaks(await clipboard.readText()) !== withPlainBreaks(text)) return false
+        await clipboard.clear()
+        return true
+      })
     },
     protect(on: unknown): void {
       window()?.setContentProtection(Boolean(on))
@@ -39,3 +41,18 @@ export function createVault(options: {
 
 /** Windows ends the lines of whatever is copied in its own way. */
 const withPlainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
+
+/**
+ * A page asks for the clearing when it ends, too, and some engines reach the clipboard through a page alone: the next
+ * one may be there in a moment.
+ */
+async function persistently<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await work()
+    } catch (error) {
+      if (tries === 5) throw error
+      await new Promise(done => setTimeout(done, 500))
+    }
+  }
+}
