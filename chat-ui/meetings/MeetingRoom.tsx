@@ -117,21 +117,23 @@ export function MeetingRoom(props: MeetingRoomProps) {
           </aside>
         )}
       </div>
-      <MeetingControlBar
-        micEnabled={props.micEnabled}
-        cameraEnabled={props.cameraEnabled}
-        screenShareEnabled={participants.some(one => one.isLocal && one.sharingScreen)}
-        handRaised={state.hands.includes(localIdentity)}
-        recording={state.recording}
-        chatUnread={state.unread}
-        participantCount={participants.length}
-        isHost={isHost}
-        compact={!isWide}
-        actions={actions}
-        onOpenChat={() => toggle('chat')}
-        onOpenParticipants={() => toggle('people')}
-        onOpenMore={setMenu}
-      />
+      <footer>
+        <MeetingControlBar
+          micEnabled={props.micEnabled}
+          cameraEnabled={props.cameraEnabled}
+          screenShareEnabled={participants.some(one => one.isLocal && one.sharingScreen)}
+          handRaised={state.hands.includes(localIdentity)}
+          recording={state.recording}
+          chatUnread={state.unread}
+          participantCount={participants.length}
+          isHost={isHost}
+          compact={!isWide}
+          actions={actions}
+          onOpenChat={() => toggle('chat')}
+          onOpenParticipants={() => toggle('people')}
+          onOpenMore={setMenu}
+        />
+      </footer>
       {menu && (
         <MeetingMoreMenu
           at={menu}

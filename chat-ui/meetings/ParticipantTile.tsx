@@ -29,15 +29,16 @@ export const ParticipantTile = memo(function ParticipantTile({
   renderProbe('ParticipantTile')
   const { cameraOn, identity, isLocal, isSpeaking, micEnabled, name } = participant
   const label = isLocal ? 'Du' : name
+  const spoken = [label, handPosition > 0 && `hånd oppe, nummer ${handPosition}`, pinned && 'festet']
   return (
     <Pressable
       className={classes(styles.tile, compact && styles.compact)}
-      aria-label={pinned ? `${label}, festet` : label}
+      aria-label={spoken.filter(Boolean).join(', ')}
       onPress={() => onPress(identity)}
     >
       <span className={styles.status}>
         {!micEnabled && <Icon name="mic-off" size={14} />}
-        {handPosition > 0 && <span className={styles.hand}><Icon name="hand" size={14} />{handPosition}</span>}
+        {handPosition > 0 && <span aria-hidden className={styles.hand}><Icon name="hand" size={14} />{handPosition}</span>}
         {pinned && <Icon name="pin" size={14} />}
         <Text lines={1}>{label}</Text>
       </span>

@@ -6,6 +6,7 @@ const PERMISSIONS: Record<string, string[]> = {
   'clipboard-sanitized-write': ['clipboard-write'],
   'clipboard-read': ['clipboard-read'],
   media: ['camera', 'microphone'],
+  'display-capture': ['display-capture'],
   geolocation: ['geolocation'],
   midi: ['midi'],
 }
