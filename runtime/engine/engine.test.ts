@@ -261,6 +261,11 @@ test('has a camera, a microphone and a voice before anybody has clicked', async 
   expect(tracks).toEqual(['audio live', 'video live'])
 })
 
+test('lets no page share the screen', async () => {
+  const outcome = page.evaluate(() => navigator.mediaDevices.getDisplayMedia().then(() => 'shared', ({ name }) => name))
+  expect(await outcome).toBe('NotAllowedError')
+})
+
 test('opens what a frame may open, and tells nobody of anything else', async () => {
   const opened: string[] = []
   window.webContents.setWindowOpenHandler(({ url }) => {

@@ -6,7 +6,6 @@ const PERMISSIONS: Record<string, string[]> = {
   'clipboard-sanitized-write': ['clipboard-write'],
   'clipboard-read': ['clipboard-read'],
   media: ['camera', 'microphone'],
-  'display-capture': ['display-capture'],
   geolocation: ['geolocation'],
   midi: ['midi'],
 }

@@ -130,7 +130,12 @@ export async function startSchemeServer(
 
   function toAnswerHeaders(response: Response): OutgoingHttpHeaders {
     // What the app answers is the person's own, and the engine would write it to the disk.
-    const result: OutgoingHttpHeaders = { ':status': response.status, 'cache-control': 'no-store' }
+    const result: OutgoingHttpHeaders = {
+      ':status': response.status,
+      'cache-control': 'no-store',
+      // The engine would ask with a window of its own, and wait for it for ever.
+      'permissions-policy': 'display-capture=()',
+    }
     for (const [name, value] of response.headers) {
       if (CONNECTION_HEADERS.has(name)) continue
       if (name === 'location' || name === 'access-control-allow-origin') result[name] = addresses.toEngine(value)
