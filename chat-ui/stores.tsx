@@ -1,6 +1,7 @@
 import { createContext, use, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { AssistantState } from '../chat-core/assistant/state.ts'
+import type { CalendarState } from '../chat-core/calendar/calendarStore.ts'
 import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { ComposerStore } from '../chat-core/chat/composer.ts'
 import type { MessageActions } from '../chat-core/chat/messageActions.ts'
@@ -72,4 +73,9 @@ export function useMail<Value>(read: (state: MailState) => Value): Value {
 /** Like `useChat`, for the team vault. */
 export function useVault<Value>(read: (state: VaultState) => Value): Value {
   return useStore(useStores().vault, read)
+}
+
+/** Like `useChat`, for the company's calendar. */
+export function useCalendar<Value>(read: (state: CalendarState) => Value): Value {
+  return useStore(useStores().calendar, read)
 }

@@ -7,6 +7,7 @@ import { Wall } from './Wall.tsx'
 
 /** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
+  calendar: later(() => import('../calendar/CalendarScreen.tsx'), 'CalendarScreen'),
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
   inbox: later(() => import('../mail/InboxScreen.tsx'), 'InboxScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { useLayoutEffect, useState, useSyncExternalStore } from 'react'
 
 export type Size = { width: number; height: number }
 
@@ -20,4 +20,15 @@ function read(): Size {
 function watch(changed: () => void): () => void {
   window.addEventListener('resize', changed)
   return () => window.removeEventListener('resize', changed)
+}
+
+/** How wide an element is: a screen may stand beside others. */
+export function useWidth(element: { current: HTMLElement | null }): number {
+  const [width, setWidth] = useState(window.innerWidth)
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width))
+    observer.observe(element.current!)
+    return () => observer.disconnect()
+  }, [element])
+  return width
 }

@@ -1,5 +1,5 @@
-import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
-import { classes, PillButton, useKeys } from '../kit/index.ts'
+import { useEffect, useRef, type ReactNode } from 'react'
+import { classes, PillButton, useKeys, useWidth } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useReload } from '../shell/reload.ts'
 import { useChat, useMail, useStores } from '../stores.tsx'
@@ -86,14 +86,4 @@ function NotConnected() {
       )}
     </MailEmptyState>
   )
-}
-
-function useWidth(element: { current: HTMLElement | null }): number {
-  const [width, setWidth] = useState(window.innerWidth)
-  useLayoutEffect(() => {
-    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width))
-    observer.observe(element.current!)
-    return () => observer.disconnect()
-  }, [element])
-  return width
 }

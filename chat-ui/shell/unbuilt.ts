@@ -7,7 +7,6 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
  */
 export const unbuiltSections = [
   'news', 'meet', 'admin', 'marivent', 'artifacts', 'documents', 'vouchers', 'pay',
-  'calendar',
 ] as const satisfies readonly SectionName[]
 
 export const unbuiltOverlays = [] as const satisfies readonly Overlay['kind'][]

@@ -38,8 +38,8 @@ export function writeCalendarSample({ clock, db, people }: Core, { email }: Exam
   const haulier = add.bind(null, 'fjordfrakt')
 
   const [before, until] = [-28, calendarAddDays(monday, 180)]
-  bakery('stek-brod', 'Steking: brød', [before], '04:00-08:00', { repeats: 'workdays', until, location: 'Bakeriet' })
-  bakery('stek-kaker', 'Steking: kaker', [before], '06:00-10:00', { repeats: 'workdays', until, location: 'Bakeriet' })
+  bakery('stek-brod', 'Steking: brød', [before], '04:00-05:45', { repeats: 'workdays', until, location: 'Bakeriet' })
+  bakery('stek-kaker', 'Steking: kaker', [before], '06:00-07:30', { repeats: 'workdays', until, location: 'Bakeriet' })
   bakery('mandagsmote', 'Mandagsmøte', [before], '10:00-11:00', {
     repeats: 'weekly',
     until,
