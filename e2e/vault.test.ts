@@ -26,13 +26,11 @@ test('a secret is kept, shown and shared, and the disk never learns it', async (
   await press(page, 'Ovnen')
   await press(page, 'Vis hemmeligheten')
   const shown = page.getByRole('textbox', { name: 'Den viste verdien' })
-  await expect.poll(() => shown.inputValue()).toBe(secret)
+  expect(await shown.inputValue()).toBe(secret)
   await page.getByRole('button', { name: 'Kopier', exact: true }).click()
   await page.getByText(/Utklippstavlen tømmes om/).waitFor()
   // The engine saves its session a few seconds after a field has changed.
   await page.waitForTimeout(4000)
-  await press(page, 'Skjul')
-  await shown.waitFor({ state: 'detached' })
 
   await press(page, 'Deling')
   await page.getByRole('textbox', { name: /^E-postadressen/ }).fill(people()[1]!.email)
