@@ -1,4 +1,5 @@
 /** The server calls of a company's calendar. */
+import { isCalendarDay } from '../../common/calendarDays.ts'
 import { isRecord } from '../values.ts'
 import { listIn } from './answers.ts'
 import type { ApiClient } from './client.ts'
@@ -107,4 +108,6 @@ function scoped(client: ApiClient, company: string): ApiClient {
 }
 
 const isCalendarEvent = (value: unknown): value is CalendarEvent =>
-  isRecord(value) && typeof value.uid === 'string' && typeof value.start === 'string' && typeof value.end === 'string'
+  isRecord(value) && typeof value.uid === 'string' && isLocalTime(value.start) && isLocalTime(value.end)
+
+const isLocalTime = (value: unknown) => typeof value === 'string' && isCalendarDay(value.slice(0, 10))

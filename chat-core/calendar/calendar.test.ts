@@ -97,6 +97,15 @@ test('an answered event stays open when the calendar can not be fetched after it
   expect(mine?.partstat).toBe('tentative')
 })
 
+test('one odd event hides none of the others', async () => {
+  const { calendar } = await openCalendar()
+  const good = { uid: 'a', start: '2026-01-05T10:00:00', end: '2026-01-05T11:00:00' }
+  const events = [null, { ...good, start: '2026-13-45T10:00:00' }, { ...good, end: null }, good]
+  office.workspace.faults.add({ path: '/api/zelto-calendar/events', status: 200, body: { events } })
+  await calendar().refresh()
+  expect(calendarEventsInView(calendar())).toEqual([good])
+})
+
 test('nothing of one company arrives in the calendar of the next', async () => {
   const { calendar, chat } = await openCalendar()
   await calendar().refresh()
