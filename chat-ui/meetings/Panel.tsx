@@ -27,9 +27,8 @@ export function Panel({ title, closeLabel, onClose, action, footer, children }: 
   )
 }
 
-/** Scrolls to its end whenever something new is there, unless somebody reads further up. */
+/** Stays at its end, whatever comes or takes some of its height, unless somebody reads further up. */
 export function FollowingList({ count, empty, live, children }: {
-  /** Grows with the content. */
   count: number
   empty: string
   /** New lines are read out. */
@@ -41,7 +40,7 @@ export function FollowingList({ count, empty, live, children }: {
   useLayoutEffect(() => {
     const element = list.current
     if (element && isAtEnd.current) element.scrollTop = element.scrollHeight
-  }, [count])
+  })
   return (
     <ScrollArea
       ref={list}
