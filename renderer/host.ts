@@ -84,7 +84,8 @@ export function pageHost(): Host {
     copySecret: createSecretCopy({
       write: text => navigator.clipboard.writeText(text),
       clearIfHolding: async text => (await bridge?.vaultClipboardClear(text)) === true,
-      onLeave: run => window.addEventListener('pagehide', run),
+      // By `pagehide`, Chromium passes on no call of the page any more.
+      onLeave: run => window.addEventListener('beforeunload', run),
       onReturn: run => window.addEventListener('focus', run, { once: true }),
     }),
     shareText,
