@@ -42,7 +42,7 @@ export function Stage({ participants, state, renderVideo, onTogglePin }: StagePr
           {sharer ? <ScreenShareView participant={sharer} renderVideo={renderVideo} /> : tileOf(focus!, isCompact)}
         </div>
         {others.length > 0 && (
-          <ScrollArea horizontal className={styles.strip}>
+          <ScrollArea horizontal data-strip className={styles.strip}>
             {others.map(one => <div key={one.identity} className={styles.small}>{tileOf(one, true)}</div>)}
           </ScrollArea>
         )}
