@@ -117,6 +117,10 @@ test('whoever goes elsewhere leaves the selection and the menus behind', async (
   await open()
   drive.getState().setTrashed(true)
   expectNothing()
+  // What was typed in the search takes effect a little later, perhaps while the person chooses a filter.
+  workspace.getState().show({ kind: 'filter', by: 'type' })
+  drive.getState().setQuery('en')
+  expect(workspace.getState().overlay?.kind).toBe('filter')
   workspace.getState().searchEverywhere('en')
   expect([drive.getState().trashed, driveViews.getState().view]).toEqual([false, 'search'])
 

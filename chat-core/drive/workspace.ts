@@ -289,7 +289,8 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
     if (here !== lastPlace) {
       lastPlace = here
       driveSelection.getState().clear()
-      store.setState({ overlay: null })
+      // What was typed in the search a moment ago must not take away a filter that the person is choosing.
+      if (store.getState().overlay?.kind !== 'filter') store.setState({ overlay: null })
     }
     if (files === lastFiles) return
     lastFiles = files
