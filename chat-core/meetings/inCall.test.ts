@@ -66,6 +66,17 @@ test('everybody sees the same queue of hands, also who comes late or comes back'
   expect([anna!, again].map(one => one.getState().hands)).toEqual([['cai', 'anna'], ['cai', 'anna']])
 })
 
+test('a hand that goes up before the room is reached is up once, under its own name', () => {
+  let identity = ''
+  const call = createInCall({
+    publish: () => {}, me: () => ({ identity, name: 'Bo' }), host: () => 'anna', onAskedToMute: () => {},
+  })
+  call.toggleHand()
+  identity = 'bo'
+  call.greet()
+  expect(call.getState().hands).toEqual(['bo'])
+})
+
 test('a hand that is up comes back last after a broken connection, for all', () => {
   const { people: [anna, bo], settle } = room('anna', 'bo')
   settle()

@@ -92,6 +92,11 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
 
     greet() {
       send({ t: 'hello' })
+      // A hand that went up before I had a seat stands there without an identity.
+      change(state => ({
+        ...state,
+        hands: state.hands.flatMap(hand => hand || (handRaised ? me().identity : [])),
+      }))
       if (!handRaised) return
       // The others have seen it go with me. It comes back last, for them and for me.
       clock.setTimeout(() => {
