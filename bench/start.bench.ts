@@ -28,7 +28,7 @@ export default async function measure(): Promise<Measurement[]> {
     const blank: number[] = []
     for (let run = 0; run < RUNS; run++) {
       app.push(await timeTo(startApp, rows))
-      blank.push(await timeTo(() => startEngine(join(folder, 'blank')), page => page.getByText('Tom side').waitFor()))
+      blank.push(await timeTo(() => startEngine(join(folder, 'blank')), text))
     }
     const [ours, floor] = [median(app), median(blank)]
     return [
@@ -45,7 +45,9 @@ export default async function measure(): Promise<Measurement[]> {
   }
 }
 
-const rows = (page: Page) => page.getByRole('list', { name: 'Samtaler' }).getByRole('button').first().waitFor()
+// Looked for in each frame: Playwright's own waiting looks again after half a second only.
+const rows = (page: Page) => page.waitForFunction(() => document.querySelector('[aria-label="Samtaler"] button'))
+const text = (page: Page) => page.waitForFunction(() => document.body?.textContent === 'Tom side')
 
 async function timeTo(start: () => Promise<Program>, isThere: (page: Page) => Promise<unknown>): Promise<number> {
   const began = performance.now()
