@@ -10,6 +10,7 @@ import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.t
 import { bankArea } from './areas/bank.ts'
 import { calendarArea } from './areas/calendar/calendar.ts'
 import { cardsArea } from './areas/cards.ts'
+import { commandsArea } from './areas/commands.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
 import { driveArea } from './areas/drive/drive.ts'
@@ -50,6 +51,7 @@ const AREAS: Areas = {
   attachmentsArea,
   searchArea,
   invitesArea,
+  commandsArea,
   movingArea,
   languageArea,
   assistantArea,

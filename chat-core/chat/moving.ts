@@ -1,4 +1,5 @@
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { submitCommand } from '../api/commands.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import { putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
@@ -121,7 +122,6 @@ export function fetchMovePreview(client: ApiClient, ref: ConversationRef, target
 }
 
 type MoveResult = { conversation_id: string; target_company: string; target_company_no?: number | null }
-type Command = { status?: string; last_error?: string | null; result?: (MoveResult & { error?: string | null }) | null }
 
 export async function runMoveCommand(
   client: ApiClient,
@@ -130,20 +130,17 @@ export async function runMoveCommand(
   key: string,
 ): Promise<MoveResult> {
   const { company, id } = parseRef(ref, client.company)
-  const answer = await client.forCompany(company).post<{ command?: Command } | null>(
-    '/api/commands',
-    {
-      type: 'chat.move',
-      company,
-      idempotency_key: key,
-      payload: { conversation_id: id, target_company: target },
-    },
+  const payload = { conversation_id: id, target_company: target }
+  const { command } = await submitCommand(
+    client,
+    { type: 'chat.move', company, idempotency_key: key, payload },
     { query: { company }, timeoutMs: TIMEOUT_MS },
   )
-  const { status, last_error, result } = answer?.command ?? {}
-  if (status !== 'confirmed') {
-    const message = last_error || result?.error || 'Flyttingen er ikke bekreftet. Prøv igjen.'
-    throw new ZeltoHttpError(409, message, { code: status === 'failed' ? 'chat_move_failed' : 'chat_move_pending' })
+  const result = command?.result as (MoveResult & { error?: string | null }) | null | undefined
+  if (command?.status !== 'confirmed') {
+    const message = command?.last_error || result?.error || 'Flyttingen er ikke bekreftet. Prøv igjen.'
+    const code = command?.status === 'failed' ? 'chat_move_failed' : 'chat_move_pending'
+    throw new ZeltoHttpError(409, message, { code })
   }
   if (result?.conversation_id !== id || result.target_company !== target) {
     throw new Error('Svaret gjelder en annen flytting. Lukk og åpne flyttingen på nytt.')

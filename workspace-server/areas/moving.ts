@@ -1,11 +1,10 @@
 import { Refusal } from '../core/answers.ts'
 import type { Area } from '../core/core.ts'
 import { DIRECT } from '../core/people.ts'
-import { readBody, text } from '../core/request.ts'
-import type { Command } from '../core/commands.ts'
+import { text } from '../core/request.ts'
 import { seatOf } from './conversations.ts'
 
-/** The command queue's door, and the command that moves a conversation to another company. */
+/** Moves a conversation to another company. */
 export const movingArea: Area = {
   routes(app, core) {
     const { commands, conversations, db, events, people } = core
@@ -47,18 +46,6 @@ export const movingArea: Area = {
         events.signal({ kind: 'person', email })
       }
       return { conversation_id: id, target_company: target.slug, target_company_no: target.company_no, error: null }
-    })
-
-    app.post('/api/commands', async c => {
-      const body = await readBody(c)
-      const command: Command = {
-        type: text(body.type),
-        company: text(body.company),
-        idempotency_key: text(body.idempotency_key),
-        payload: (body.payload ?? {}) as Command['payload'],
-      }
-      if (!command.idempotency_key) throw new Refusal(400, 'Kommandoen mangler nøkkel.')
-      return c.json({ command: commands.run(c.var.me, command) })
     })
   },
 }

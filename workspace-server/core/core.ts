@@ -44,7 +44,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
   const sessions = createSessions(db, clock, events)
   const files = createFiles(db, clock)
   const bodies = createBodies(data)
-  const commands = createCommands(db)
+  const commands = createCommands(db, clock)
   const media = createMedia(db, clock)
   const assistant = localAssistant
   const transcriber = exampleTranscriber
