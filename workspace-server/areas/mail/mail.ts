@@ -43,7 +43,7 @@ const WRITING: Readonly<Record<string, string>> = {
 
 /** People's own mailboxes: a copy of everything that was sent and received, in threads. */
 export const mailArea: Area = {
-  edition: 2,
+  edition: 3,
   tables: MAIL_TABLES,
   sample: sampleMail,
 

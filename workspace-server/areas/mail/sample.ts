@@ -23,7 +23,7 @@ export function sampleMail(core: Core, { size, email }: Example): void {
   const his = mailboxes.open({ owner: jonas, id: 'primary', address: jonas, name: 'Jonas', color: '', is_primary: true })
   const now = clock.now()
 
-  const invoice = document('faktura-4417.pdf', ['Faktura 4417', 'Rugmel, 40 sekker', '18 400 kr', 'Forfall om 14 dager'])
+  const invoice = document('faktura-4417.pdf', ['Faktura 4417', 'Rugmel, 40 sekker', '14 375 kr', 'Forfall om 4 dager'])
   const pdf = {
     filename: invoice.name,
     content_type: invoice.contentType,
