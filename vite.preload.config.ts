@@ -1,10 +1,14 @@
 import { defineConfig } from 'vite'
 
-/** The bridge script of the pages: one CommonJS file, since a sandboxed script can load no other. */
+/** The bridge scripts of the pages: one CommonJS file each, since a sandboxed script can load no other. */
 export default defineConfig({
   publicDir: false,
   build: {
-    lib: { entry: 'desktop/preload.ts', formats: ['cjs'], fileName: () => 'preload.cjs' },
+    lib: {
+      entry: { preload: 'desktop/preload.ts', 'picker/preload': 'desktop/picker/preload.ts' },
+      formats: ['cjs'],
+      fileName: (_format, name) => `${name}.cjs`,
+    },
     outDir: 'build',
     emptyOutDir: false,
     target: 'chrome130',

@@ -14,6 +14,7 @@ const platform: Platform = {
   app: electron.app,
   Window: electron.BrowserWindow,
   session: electron.session,
+  desktopCapturer: electron.desktopCapturer,
   net: {
     request: options => electron.net.request({ ...options, session: options.session as electron.Session }),
   },

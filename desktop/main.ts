@@ -7,6 +7,7 @@ import { APP_USER_MODEL_ID, LINK_SCHEME } from '../common/settings.ts'
 import { createAbsentControllers } from './absent.ts'
 import { createAccounts } from './accounts/accounts.ts'
 import { createAttachments } from './attachments.ts'
+import { installScreenShare } from './capture/screenShare.ts'
 import { registerChannels } from './channels.ts'
 import { buildLabel, describeBuild, readBuildStamp } from './diagnostics/buildStamp.ts'
 import { createLogger } from './diagnostics/diagnostics.ts'
@@ -36,7 +37,7 @@ import { DeepLinkQueue, PageQueue } from './window/pageQueue.ts'
 export type DesktopPaths = {
   /** The folder of the page bundle, which holds `index.html`. */
   pages: string
-  /** The built bridge script, `preload.cjs`. The build stamp lies beside it. */
+  /** The built bridge script, `preload.cjs`. The build stamp and the screen picker's folder lie beside it. */
   preload: string
   /** The folder of icons and sounds. */
   resources: string
@@ -69,6 +70,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
 
   const controllers = createAbsentControllers()
   const { resources } = paths
+  const picker = join(dirname(paths.preload), 'picker')
   const preferences = createPreferences(join(profile, 'preferences.json'), log)
   const deepLinks = new DeepLinkQueue()
   const news = new PageQueue<NotificationNews>()
@@ -206,7 +208,8 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     bridge.guardPermissions(defaultSession)
     const fetchUpstream = createFetchUpstream(platform.net)
     const proxyApi = createApiProxy({ accounts, fetchUpstream, devServer, log })
-    registerProtocol({ protocol: platform.protocol, pages, accounts, proxyApi, devServer })
+    registerProtocol({ protocol: platform.protocol, pages, picker, accounts, proxyApi, devServer })
+    installScreenShare({ platform, preload: join(picker, 'preload.cjs'), parent: window, log })
     chat.start()
     platform.powerMonitor.on('lock-screen', () => vault.lock('lock-screen'))
     platform.powerMonitor.on('suspend', () => vault.lock('suspend'))

@@ -113,7 +113,30 @@ export interface PlatformSession extends Emitter<SessionEvents> {
   setPermissionCheckHandler(
     handler: ((contents: WebContents | null, permission: string, origin: string) => boolean) | null,
   ): void
+  /** Answers pages that ask to capture the screen; with null they get nothing. */
+  setDisplayMediaRequestHandler(
+    handler: ((request: CaptureRequest, answer: (streams: CaptureStreams | null) => void) => void) | null,
+  ): void
 }
+
+export type CaptureRequest = {
+  /** Null when the asking frame is gone by now. A page's own frame has no parent. */
+  readonly frame: { readonly parent: unknown } | null
+  readonly securityOrigin: string
+  readonly videoRequested: boolean
+  readonly audioRequested: boolean
+}
+
+/** A screen or a window that can be captured. */
+export type CaptureSource = {
+  /** Begins with `screen:` or `window:`. */
+  id: string
+  name: string
+  thumbnail: PlatformImage
+  appIcon: PlatformImage | null
+}
+
+export type CaptureStreams = { video: CaptureSource; audio?: 'loopback' }
 
 export interface PlatformSessions {
   readonly defaultSession: PlatformSession
@@ -210,6 +233,9 @@ export type WindowOptions = {
   titleBarStyle?: 'default' | 'hiddenInset'
   trafficLightPosition?: { x: number; y: number }
   backgroundColor?: string
+  minimizable?: boolean
+  maximizable?: boolean
+  fullscreenable?: boolean
   webPreferences?: {
     preload?: string
     sandbox?: boolean
@@ -244,6 +270,9 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
   restore(): void
   close(): void
   maximize(): void
+  removeMenu(): void
+  /** Keeps this window above another one. */
+  setParentWindow(parent: PlatformWindow | null): void
   isMinimized(): boolean
   isMaximized(): boolean
   isFullScreen(): boolean
@@ -266,6 +295,7 @@ export interface PlatformImage {
   isEmpty(): boolean
   resize(size: { width: number; height: number }): PlatformImage
   toPNG(): Buffer
+  toDataURL(): string
   setTemplateImage(on: boolean): void
 }
 
@@ -347,6 +377,13 @@ export interface Platform {
   readonly app: PlatformApp
   readonly Window: new (options: WindowOptions) => PlatformWindow
   readonly session: PlatformSessions
+  readonly desktopCapturer: {
+    getSources(options: {
+      types: ('screen' | 'window')[]
+      thumbnailSize: { width: number; height: number }
+      fetchWindowIcons: boolean
+    }): Promise<CaptureSource[]>
+  }
   readonly net: PlatformNet
   readonly protocol: PlatformProtocol
   readonly ipcMain: PlatformIpc

@@ -7,7 +7,7 @@ import { ROOT } from './support/paths.mjs'
 
 const CONFIGS = {
   pages: ['vite.config.ts'],
-  programs: ['vite.preload.config.ts', 'vite.node.config.ts', 'vite.guest.config.ts'],
+  programs: ['vite.preload.config.ts', 'vite.node.config.ts', 'vite.guest.config.ts', 'vite.picker.config.ts'],
 }
 const DAY = 24 * 60 * 60 * 1000
 

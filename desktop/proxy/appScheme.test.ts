@@ -19,6 +19,7 @@ function answer(url: string, devServer: string | null = null, init?: RequestInit
   registerProtocol({
     protocol: { registerSchemesAsPrivileged() {}, handle: (_scheme, given) => void (handler = given) },
     pages,
+    picker: join(pages, 'folder.js'),
     accounts: { state: createAccountsState() },
     proxyApi: async (_request, target) => new Response(target.url),
     devServer,

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { PlatformProtocol } from '../platform.ts'
+import { PICKER_PATH, servePicker } from '../capture/screenShare.ts'
 import { assetPath, contentSecurityPolicy, isAppUrl, proxyTarget } from '../policy.ts'
 import type { ApiProxy } from './apiProxy.ts'
 
@@ -21,16 +22,20 @@ const CSP = contentSecurityPolicy()
 export function registerProtocol(options: {
   protocol: PlatformProtocol
   pages: string
+  /** The folder of the screen picker's page. */
+  picker: string
   accounts: Pick<Accounts, 'state'>
   proxyApi: ApiProxy
   devServer: string | null
 }): void {
-  const { protocol, pages, accounts, proxyApi, devServer } = options
+  const { protocol, pages, picker, accounts, proxyApi, devServer } = options
   protocol.handle('zelto', request => {
     if (!isAppUrl(request.url)) return new Response('Forbidden', { status: 403 })
     if (devServer && request.method === 'OPTIONS') return preflight(request, devServer)
+    const { pathname } = new URL(request.url)
+    if (pathname.startsWith(PICKER_PATH)) return servePicker(picker, pathname)
     const target = proxyTarget(request.url, accounts.state.upstream)
-    return target ? proxyApi(request, target) : serveFile(pages, new URL(request.url).pathname)
+    return target ? proxyApi(request, target) : serveFile(pages, pathname)
   })
 }
 

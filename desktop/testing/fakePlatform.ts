@@ -23,7 +23,15 @@ export function createFakePlatform({
   const notifications: FakeNotification[] = []
   const menus: { application: MenuEntry[]; context: MenuEntry[] } = { application: [], context: [] }
   /** What the system has and says; tests change it. */
-  const system = { clipboard: '', opensAtLogin: false, hasTouchID: true, isPerson: true, takenKeys: [] as string[] }
+  const system = {
+    clipboard: '',
+    opensAtLogin: false,
+    hasTouchID: true,
+    isPerson: true,
+    takenKeys: [] as string[],
+    /** What can be captured, by the system's own ids. */
+    sources: ['screen:1:0', 'window:2:0'],
+  }
   const handlers = new Map<string, Handler>()
   let becomeReady = () => {}
   const ready = new Promise<void>(resolve => (becomeReady = resolve))
@@ -68,6 +76,9 @@ export function createFakePlatform({
     loadURL = async (url: string) => record(`load ${url}`)
     show = () => record('show')
     focus = () => record('focus')
+    close = () => void this.emit('closed')
+    removeMenu = () => {}
+    setParentWindow = () => {}
     hide = () => record('hide')
     isDestroyed = () => false
     isMinimized = () => false
@@ -102,8 +113,11 @@ export function createFakePlatform({
     isEmpty: () => false,
     resize: () => image(path),
     toPNG: () => Buffer.from('png'),
+    toDataURL: () => 'data:image/png;base64,',
     setTemplateImage() {},
   })
+  const listSources = async () =>
+    system.sources.map(id => ({ id, name: `Kilde ${id}`, thumbnail: image(''), appIcon: null }))
   const area = { workArea: { x: 0, y: 0, width: 1000, height: 800 } }
   const platform = {
     os,
@@ -111,6 +125,7 @@ export function createFakePlatform({
     app,
     Window: FakeWindow,
     session: sessions,
+    desktopCapturer: { getSources: listSources },
     net,
     protocol: {
       registerSchemesAsPrivileged: () => record('declare schemes'),

@@ -2,7 +2,11 @@
 import { EventEmitter } from 'node:events'
 import type { Cookie, Emitter, PlatformNet, PlatformSession, PlatformSessions } from '../platform.ts'
 
-export type FakeSession = PlatformSession & { store: Map<string, Cookie> }
+export type FakeSession = PlatformSession & {
+  store: Map<string, Cookie>
+  /** Asks to capture the screen, as a page does. */
+  capture: Parameters<PlatformSession['setDisplayMediaRequestHandler']>[0]
+}
 
 export function createFakeSessions(serve: (request: Request) => Response | Promise<Response>) {
   const partitions = new Map<string, FakeSession>()
@@ -27,6 +31,7 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
     const store = new Map<string, Cookie>()
     const jar: FakeSession = Object.assign(new EventEmitter(), {
       store,
+      capture: null,
       cookies: {
         get: async () => [...store.values()],
         set: async ({ url, name: cookie = '', value = '', sameSite = 'unspecified', domain, ...rest }) =>
@@ -50,6 +55,7 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
       clearCache: async () => {},
       setPermissionRequestHandler() {},
       setPermissionCheckHandler() {},
+      setDisplayMediaRequestHandler: handler => void (jar.capture = handler),
       availableSpellCheckerLanguages: [],
       setSpellCheckerLanguages() {},
       addWordToSpellCheckerDictionary: () => true,

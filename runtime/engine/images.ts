@@ -28,6 +28,11 @@ export class Image implements PlatformImage {
     return this.bytes
   }
 
+  toDataURL(): string {
+    const type = this.bytes[0] === 0xff ? 'image/jpeg' : 'image/png'
+    return `data:${type};base64,${this.bytes.toString('base64')}`
+  }
+
   /** Only macOS colours a picture by itself. */
   setTemplateImage(): void {}
 }

@@ -16,6 +16,10 @@ export type PageMessage =
   | { type: 'contextMenu'; params: Omit<ContextMenuParams, 'misspelledWord' | 'dictionarySuggestions'> }
   /** The person chose an entry of a menu. */
   | { type: 'menuItem'; id: number }
+  /** The page wants to capture the screen; it waits for the answer to `call`. */
+  | { type: 'capture'; call: number; video: boolean; audio: boolean }
+  /** The capture has begun, or failed. */
+  | { type: 'captured' }
   /** The person did something with a notification that the page shows. */
   | { type: 'notification'; id: number; event: NotificationEvent; text: string }
 
@@ -58,16 +62,26 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
   const globals = window as unknown as Record<string, unknown>
   const binding = globals[options.binding] as (text: string) => void
   delete globals[options.binding]
-  // Frames inside a page (mails, artifacts, previews) get no way to the desktop process.
-  if (window.top !== window) return
+  // Frames inside a page (mails, artifacts, previews) get no way to the desktop process, nor to the screen.
+  if (window.top !== window) {
+    if (window.MediaDevices) delete (MediaDevices.prototype as Partial<MediaDevices>).getDisplayMedia
+    return
+  }
 
   const tell = (message: PageMessage) => binding(wire.encode(message))
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; channel: string }>()
+  let lastCall = 0
+
+  function call(channel: string, message: (call: number) => PageMessage): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      tell(message(++lastCall))
+      waiting.set(lastCall, { resolve, reject, channel })
+    })
+  }
 
   function createIpc() {
     type Listener = (event: object, ...args: unknown[]) => void
-    const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; channel: string }>()
     const listeners = new Map<string, Listener[]>()
-    let lastCall = 0
 
     const receive = (text: string) => {
       const message = wire.decode(text) as DesktopMessage
@@ -83,19 +97,16 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
         const { id, options: shown } = message
         return notifications.show(id, shown, (event, text = '') => tell({ type: 'notification', id, event, text }))
       }
-      const call = waiting.get(message.call)
+      const asked = waiting.get(message.call)
       waiting.delete(message.call)
-      if (message.type === 'answer') call?.resolve(message.value)
-      else call?.reject(new Error(`Error invoking remote method '${call.channel}': ${message.message}`))
+      if (message.type === 'answer') asked?.resolve(message.value)
+      else asked?.reject(new Error(`Error invoking remote method '${asked.channel}': ${message.message}`))
     }
     Object.defineProperty(window, options.receiver, { value: receive })
 
     return {
       invoke: (channel: string, ...args: unknown[]) =>
-        new Promise((resolve, reject) => {
-          tell({ type: 'invoke', call: ++lastCall, channel, args })
-          waiting.set(lastCall, { resolve, reject, channel })
-        }),
+        call(channel, number => ({ type: 'invoke', call: number, channel, args })),
       on: (channel: string, listener: Listener) =>
         void listeners.set(channel, [...(listeners.get(channel) ?? []), listener]),
       removeListener(channel: string, listener: Listener) {
@@ -215,6 +226,22 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
     addEventListener(type, moveToEnd, true)
   }
 
+  /** The engine takes what it is told to; whether and what, the desktop process decides first. */
+  function askBeforeCapture() {
+    if (!window.MediaDevices) return
+    const capture = MediaDevices.prototype.getDisplayMedia
+    MediaDevices.prototype.getDisplayMedia = async function ({ video = true, audio = false, ...options } = {}) {
+      const wants = { video: Boolean(video), audio: Boolean(audio) }
+      const allowed = await call('capture', number => ({ type: 'capture', call: number, ...wants }))
+      if (!allowed) throw new DOMException('Permission denied', 'NotAllowedError')
+      try {
+        return await capture.call(this, { ...options, video, selfBrowserSurface: 'include' } as DisplayMediaStreamOptions)
+      } finally {
+        tell({ type: 'captured' })
+      }
+    }
+  }
+
   function reportColorScheme() {
     const dark = matchMedia('(prefers-color-scheme: dark)')
     dark.addEventListener('change', () => tell({ type: 'colorScheme', dark: dark.matches }))
@@ -228,6 +255,7 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
   offerMenus()
   leaveWaysOutToTheDesktop()
   reportColorScheme()
+  askBeforeCapture()
 
   const electron = { contextBridge: { exposeInMainWorld: expose }, ipcRenderer: createIpc() }
   const require = (name: string) => {

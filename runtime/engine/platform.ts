@@ -7,6 +7,7 @@ import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
 import type { NetworkSessions } from '../network/sessions.ts'
 import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
+import { CAPTURE_FLAGS, createCapturer } from './capture.ts'
 import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.ts'
 import { CopiedItem, createClipboard } from './clipboard.ts'
 import { openWithDesktop, showErrorBox } from './desktopServices.ts'
@@ -54,6 +55,8 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
   const channels = new Map<string, ChannelHandler>()
   const windows = new Set<BrowserWindow>()
   const theme = new Theme(scheme => windows.forEach(window => window.webContents.showColorScheme(scheme)))
+  const capturer = createCapturer(() => [...windows].map(window => window.webContents))
+  const settledOrigins = new Set<string>()
   let booting: Promise<Machine> | undefined
   let booted: Machine | undefined
   let applicationMenu: Menu | null = null
@@ -146,6 +149,8 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       colorSchemeChanged: isDark => theme.systemChanged(isDark),
       applicationMenu: () => applicationMenu,
       unread: () => app.unread,
+      settledOrigins,
+      aimCapture: capturer.aim,
       async invoke(event, channel, args) {
         const handler = channels.get(channel)
         if (!handler) throw new Error(`No handler registered for '${channel}'`)
@@ -202,6 +207,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       },
       fromPartition: partition => machine().sessions.fromPartition(partition),
     },
+    desktopCapturer: capturer,
     net: { request: options => machine().net.request(options) },
     protocol: {
       registerSchemesAsPrivileged: schemes => schemes.forEach(({ scheme }) => addresses.declare(scheme)),
@@ -270,6 +276,7 @@ function debuggingPort(app: App): string {
 function runFlags(app: App): string[] {
   const port = debuggingPort(app)
   return [
+    ...CAPTURE_FLAGS,
     ...mediaFlags(app),
     ...(port ? [`--remote-debugging-port=${port}`] : []),
     ...(app.usesGraphicsHardware ? [] : ['--disable-gpu']),

@@ -133,8 +133,8 @@ export async function startSchemeServer(
     const result: OutgoingHttpHeaders = {
       ':status': response.status,
       'cache-control': 'no-store',
-      // The engine would ask with a window of its own, and wait for it for ever.
-      'permissions-policy': 'display-capture=()',
+      // What the person shares, they choose in the app's own page; frames may not even ask.
+      'permissions-policy': 'display-capture=(self)',
     }
     for (const [name, value] of response.headers) {
       if (CONNECTION_HEADERS.has(name)) continue

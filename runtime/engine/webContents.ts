@@ -1,7 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import type { BridgeEvent, Frame, NotificationOptions, PageEvents, WebContents } from '../../desktop/platform.ts'
+import type {
+  BridgeEvent,
+  CaptureSource,
+  CaptureStreams,
+  Frame,
+  NotificationOptions,
+  PageEvents,
+  WebContents,
+} from '../../desktop/platform.ts'
 import type { NetworkSession } from '../network/sessions.ts'
 import type { Addresses } from './addresses.ts'
 import type { BlankPage } from './chromium.ts'
@@ -24,6 +32,10 @@ export type PageWorld = {
   invoke(event: BridgeEvent, channel: string, args: unknown[]): Promise<unknown>
   setZoomFactor(targetId: string, factor: number): Promise<void>
   colorSchemeChanged(dark: boolean): void
+  /** The origins whose permissions are settled. The engine knows no pages there, so the first one speaks for all. */
+  settledOrigins: Set<string>
+  /** Gets the engine to capture `source` next; answers what ends that. */
+  aimCapture(source: CaptureSource): Promise<() => void>
   /** The application menu, when there is one. */
   applicationMenu(): Menu | null
   unread(): number
@@ -56,6 +68,9 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   #isDestroyed = false
   #zoomFactor = 1
   #contextMenu: Menu | null = null
+  #hasMenu = true
+  /** Called once a capture that the person allowed has begun. */
+  #captured = () => {}
   #notifications = new Map<number, (event: NotificationEvent, text: string) => void>()
   #lastNotification = 0
 
@@ -116,8 +131,12 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   /** Shows the page what it draws for the app around it: the application menu and the unread count. */
   showFrame(): void {
     const menu = this.#world.applicationMenu()
-    if (menu) this.#tell({ type: 'menuBar', items: menu.drawn, keys: menu.keys })
+    if (menu && this.#hasMenu) this.#tell({ type: 'menuBar', items: menu.drawn, keys: menu.keys })
     this.#tell({ type: 'unread', count: this.#world.unread() })
+  }
+
+  removeMenu(): void {
+    this.#hasMenu = false
   }
 
   /** Shows a notification in the page itself, and answers how to take it away. */
@@ -164,6 +183,34 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     } finally {
       await permit('denied')
     }
+  }
+
+  async title(): Promise<string> {
+    const { session } = await this.#page
+    const options = { expression: 'document.title', returnByValue: true }
+    return (await session.send<Evaluation<string>>('Runtime.evaluate', options)).result.value
+  }
+
+  /** What the page looks like, small. */
+  async thumbnail(): Promise<Buffer> {
+    const { session } = await this.#page
+    type Metrics = { cssVisualViewport: { clientWidth: number; clientHeight: number } }
+    const { cssVisualViewport } = await session.send<Metrics>('Page.getLayoutMetrics')
+    const { clientWidth: width, clientHeight: height } = cssVisualViewport
+    const options = { format: 'jpeg', clip: { x: 0, y: 0, width, height, scale: 320 / width } }
+    const { data } = await session.send<{ data: string }>('Page.captureScreenshot', options)
+    return Buffer.from(data, 'base64')
+  }
+
+  /** Runs a function in a world of its own, where the page and our start script have changed nothing. */
+  async evaluateApart<Result>(run: () => Promise<Result>): Promise<Result> {
+    const { session, targetId } = await this.#page
+    const world = { frameId: targetId, worldName: 'apart' }
+    const { executionContextId } = await session.send<{ executionContextId: number }>('Page.createIsolatedWorld', world)
+    const options = { contextId: executionContextId, userGesture: true, awaitPromise: true, returnByValue: true }
+    const answer = await session.send<Evaluation<Result>>('Runtime.evaluate', { expression: `(${run})()`, ...options })
+    if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description ?? 'The page failed')
+    return answer.result.value
   }
 
   /** Empties the cache that all pages share. */
@@ -226,6 +273,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
       platform: process.platform,
       admission: isOurs ? null : { origin, header: PASS_HEADER, value: schemeServer.pass.value },
     }
+    const isFirst = !this.#world.settledOrigins.has(origin)
+    this.#world.settledOrigins.add(origin)
     const preload = this.#preload ? readFileSync(this.#preload, 'utf8') : ''
     const views = `{ menus: (${createMenuView})(), notifications: (${createNotificationView})() }`
     const source = `(${installPage})(${JSON.stringify(options)}, (${createWire})(), ${views}, (require, process, module, exports) => {${preload}\n})`
@@ -233,7 +282,7 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
       session.send('Page.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-      decidePermissions(session, origin, permission => jar.permissions.check?.(this, permission, `${url}`) ?? true),
+      isFirst && decidePermissions(session, origin, permission => jar.permissions.check?.(this, permission, `${url}`) ?? true),
       isOurs &&
         session.send('Network.setCookie', {
           ...schemeServer.pass,
@@ -352,6 +401,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     }
     if (frame !== this.mainFrame) return
     if (message.type === 'colorScheme') return this.#world.colorSchemeChanged(message.dark)
+    if (message.type === 'capture') return this.#askForCapture(message, context)
+    if (message.type === 'captured') return this.#captured()
     if (message.type === 'menuItem') return this.#choose(message.id)
     if (message.type === 'notification') return this.#notifications.get(message.id)?.(message.event, message.text)
     if (message.type === 'contextMenu') {
@@ -365,6 +416,21 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     if (!event.defaultPrevented) this.#attempt(({ session }) => this.#navigate(session, url))
   }
 
+  #askForCapture({ call, video, audio }: PageMessage & { type: 'capture' }, context: number): void {
+    const answer = async (streams: CaptureStreams | null) => {
+      if (streams) this.#captured = await this.#world.aimCapture(streams.video)
+      this.#tell({ type: 'answer', call, value: streams !== null }, context)
+    }
+    const refuse = () => void answer(null)
+    const { capture } = this.session.permissions
+    if (!capture) return refuse()
+    const { protocol, host } = new URL(this.getURL())
+    capture(
+      { frame: { parent: null }, securityOrigin: `${protocol}//${host}/`, videoRequested: video, audioRequested: audio },
+      streams => void answer(streams).catch(refuse),
+    )
+  }
+
   #choose(id: number): void {
     this.#contextMenu?.choose(id)
     this.#world.applicationMenu()?.choose(id)
@@ -375,7 +441,9 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   #tell(message: DesktopMessage, contextId?: number): void {
     const text = JSON.stringify(wire.encode(message))
     const expression = `globalThis[${JSON.stringify(this.#receiver)}]?.(${text})`
-    this.#attempt(({ session }) => session.send('Runtime.evaluate', { expression, contextId }))
+    // The engine captures only for a page that was used a moment ago, and the person has just been elsewhere.
+    const userGesture = message.type === 'answer'
+    this.#attempt(({ session }) => session.send('Runtime.evaluate', { expression, contextId, userGesture }))
   }
 
   /** Does something with the page, unless it is gone by then. */

@@ -92,6 +92,13 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
     return true
   }
 
+  removeMenu(): void {
+    this.webContents.removeMenu()
+  }
+
+  /** The newest window lies on top by itself. */
+  setParentWindow(): void {}
+
   isMinimized(): boolean {
     return this.#state === 'minimized'
   }

@@ -10,12 +10,17 @@ import { createTransport, type Answer, type Outgoing, type Send } from './transp
 
 export type PermissionRequestHandler = Parameters<PlatformSession['setPermissionRequestHandler']>[0]
 export type PermissionCheckHandler = Parameters<PlatformSession['setPermissionCheckHandler']>[0]
+export type CaptureHandler = Parameters<PlatformSession['setDisplayMediaRequestHandler']>[0]
 
 /** A session with what the engine and the network need to know of it. */
 export interface NetworkSession extends PlatformSession {
   readonly cookies: SessionJar
   /** What the desktop process decides when a page asks for a permission. */
-  readonly permissions: { readonly request: PermissionRequestHandler; readonly check: PermissionCheckHandler }
+  readonly permissions: {
+    readonly request: PermissionRequestHandler
+    readonly check: PermissionCheckHandler
+    readonly capture: CaptureHandler
+  }
 }
 
 export interface NetworkSessions extends PlatformSessions {
@@ -58,7 +63,11 @@ export function createSessions(options: SessionsOptions): NetworkSessions {
 
 function createSession(cookies: SessionJar, send: Send, downloads: () => string): NetworkSession {
   const events = new EventEmitter<SessionEvents>()
-  const permissions: { request: PermissionRequestHandler; check: PermissionCheckHandler } = { request: null, check: null }
+  const permissions = {
+    request: null as PermissionRequestHandler,
+    check: null as PermissionCheckHandler,
+    capture: null as CaptureHandler,
+  }
   return Object.assign(events, {
     cookies,
     permissions,
@@ -72,6 +81,9 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string)
     },
     setPermissionCheckHandler(handler: PermissionCheckHandler) {
       permissions.check = handler
+    },
+    setDisplayMediaRequestHandler(handler: CaptureHandler) {
+      permissions.capture = handler
     },
     // The engine checks spelling with what it brings along, and takes no orders about it.
     availableSpellCheckerLanguages: [],

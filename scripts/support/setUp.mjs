@@ -94,7 +94,7 @@ const SOURCES = {
   pages: ['renderer', 'chat-ui', 'chat-core', 'common', 'resources', 'vite.config.ts'],
   programs: [
     'desktop', 'runtime', 'workspace-server', 'artifacts', 'chat-core', 'common', 'vite.node.config.ts',
-    'vite.preload.config.ts', 'vite.guest.config.ts',
+    'vite.preload.config.ts', 'vite.guest.config.ts', 'vite.picker.config.ts',
   ],
 }
 
