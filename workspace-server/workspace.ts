@@ -5,6 +5,8 @@ import { Hono, type MiddlewareHandler } from 'hono'
 import { html } from 'hono/html'
 import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
 import { accountArea } from './areas/account.ts'
+import { artifactsArea } from './areas/artifacts/artifacts.ts'
+import { isShownPage, serveShownPage } from './areas/artifacts/shownPages.ts'
 import { assistantArea } from './areas/assistant/assistant.ts'
 import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
 import { bankArea } from './areas/bank.ts'
@@ -60,6 +62,7 @@ const AREAS: Areas = {
   mailArea,
   keysArea,
   driveArea,
+  artifactsArea,
   cardsArea,
   ordersArea,
   workArea,
@@ -119,6 +122,7 @@ export function createWorkspace({ data, clock: now, seed = 'small', onSms }: Wor
       if (closed) throw new ConnectionCut()
       const work = () => {
         if (isLinkedFile(request.url)) return serveLinkedFile(request, core)
+        if (isShownPage(request.url)) return serveShownPage(request, core)
         if (isPictureAddress(request.url)) return servePicture(request)
         return isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request)
       }

@@ -1,4 +1,4 @@
-import { constants, createReadStream, existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { constants, createReadStream, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
@@ -20,6 +20,8 @@ export type Bodies = {
   size(id: string): number
   has(id: string): boolean
   read(id: string): ReadableStream<Uint8Array<ArrayBuffer>>
+  /** All of it at once, for what is known to be small. */
+  bytes(id: string): Uint8Array
   /** For programs that read files themselves: a path, or the bytes. */
   source(id: string): string | Uint8Array
   rename(from: string, to: string): void
@@ -61,6 +63,7 @@ function onDisk(folder: string): Bodies {
     size: id => (existsSync(path(id)) ? statSync(path(id)).size : 0),
     has: id => existsSync(path(id)),
     read: id => Readable.toWeb(createReadStream(path(id), { highWaterMark: PORTION })) as ReadableStream<Uint8Array<ArrayBuffer>>,
+    bytes: id => readFileSync(path(id)),
     source: path,
     rename: (from, to) => renameSync(path(from), path(to)),
     remove: id => rmSync(path(id), { force: true }),
@@ -89,6 +92,7 @@ function inMemory(): Bodies {
     size: id => read(id).length,
     has: id => bodies.has(id),
     read: id => new Blob([read(id)]).stream(),
+    bytes: read,
     source: read,
     rename(from, to) {
       bodies.set(to, read(from))

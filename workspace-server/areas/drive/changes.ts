@@ -4,6 +4,7 @@ import { fileKindOf } from '../../../common/fileKinds.ts'
 import type { Core } from '../../core/core.ts'
 import { refusal } from './access.ts'
 import { nameKey } from './nameKey.ts'
+import { keepPageText } from './pageText.ts'
 import type { FileRow, FolderRow, VersionRow } from './tables.ts'
 
 export const newId = () => randomBytes(12).toString('base64url')
@@ -153,14 +154,17 @@ export function change(
   })
 }
 
-function storeVersion({ clock, db }: Core, fileId: string, number: number, author: string, version: NewVersion) {
+function storeVersion(core: Core, fileId: string, number: number, author: string, version: NewVersion) {
+  const { clock, db } = core
+  const body = version.body ?? version.id
+  keepPageText(core, version.id, body, version.mimeType)
   db.run(
     `INSERT INTO drive_versions (id, file_id, number, body, filename, mime_type, byte_size, created_by, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     version.id,
     fileId,
     number,
-    version.body ?? version.id,
+    body,
     version.filename,
     version.mimeType,
     version.size,

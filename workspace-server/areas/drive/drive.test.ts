@@ -86,11 +86,11 @@ test('each may do what the room gives them, and learns nothing of the others', a
   expect((await marte('GET', `/spaces/${room}/grants`)).status).toBe(403)
   expect((await silje('GET', `/files/${file.file_id}`)).status).toBe(404)
   expect((await silje('GET', `/spaces/${room}/changes`)).status).toBe(403)
-  expect((await silje('GET', `/search?q=budsjett`)).files).toEqual([])
+  expect((await silje('GET', `/search?q=budsjett.pdf`)).files).toEqual([])
 
   const body = { principal_type: 'user', email: createCaller(workspace, 'Silje').email, role: 'reader' }
   const { grant } = await ingrid('POST', `/files/${file.file_id}/grants`, body)
-  expect((await silje('GET', `/search?q=budsjett`)).files).toMatchObject([{ shared_by: 'Ingrid Aune' }])
+  expect((await silje('GET', `/search?q=budsjett.pdf`)).files).toMatchObject([{ shared_by: 'Ingrid Aune' }])
   const changed = await ingrid('POST', `/files/${file.file_id}/grants`, { ...grant, role: 'manager' })
   expect(changed.grant).toEqual({ ...grant, role: 'manager' })
   await ingrid('DELETE', `/files/${file.file_id}/grants/${grant.grant_id}`)

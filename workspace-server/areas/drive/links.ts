@@ -102,14 +102,14 @@ export function linkRoutes(app: App, core: Core) {
   app.get(`${PATH}/:address`, c => {
     const found = openLink(core, c.req.param('address'))
     if (!found) {
-      return c.html(page('Lenken virker ikke lenger', html`<p>Be den som delte dokumentet, om en ny.</p>`), 410)
+      return c.html(documentPage('Lenken virker ikke lenger', html`<p>Be den som delte dokumentet, om en ny.</p>`), 410)
     }
     const { file, version } = found
     const bytes = `${FILES_ORIGIN}${PATH}/${c.req.param('address')}`
     const shown = /^(text\/html|application\/xhtml)/.test(version.mime_type)
       ? html`<iframe src="${bytes}" title="${file.title}"></iframe>`
       : version.mime_type.startsWith('image/') && html`<img src="${bytes}" alt="" />`
-    return c.html(page(file.title, html`${shown || ''}<p><a href="${bytes}?download=1">Last ned ${version.filename}</a></p>`))
+    return c.html(documentPage(file.title, html`${shown || ''}<p><a href="${bytes}?download=1">Last ned ${version.filename}</a></p>`))
   })
 }
 
@@ -158,7 +158,7 @@ function openLink(core: Core, address: string): { file: FileRow; version: Versio
 }
 
 /** Made anew whenever it is needed, so that no link stands in the database. */
-function tokenOf({ db }: Core, linkId: string): string {
+export function tokenOf({ db }: Core, linkId: string): string {
   db.run(
     'INSERT INTO drive_secret (secret) SELECT ? WHERE NOT EXISTS (SELECT 1 FROM drive_secret)',
     randomBytes(32).toString('hex'),
@@ -175,7 +175,7 @@ function endOf({ clock }: Core, { days }: Body): string | null {
   return clock.iso(clock.now() + days * DAY_MS)
 }
 
-function page(title: string, content: ReturnType<typeof html>) {
+export function documentPage(title: string, content: ReturnType<typeof html>) {
   return html`<!doctype html>
     <html lang="nb">
       <head>

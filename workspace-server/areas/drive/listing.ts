@@ -1,8 +1,9 @@
 import type { App, Call, Core } from '../../core/core.ts'
 import { optionalText, pageSize } from '../../core/request.ts'
 import { accessOf, folderOf, refusal, requireUnlocked, spaceOf, type Access } from './access.ts'
-import { findFolder, foldCase } from './changes.ts'
+import { findFolder, foldCase, searchText } from './changes.ts'
 import { BELOW } from './folders.ts'
+import { snippetOf } from './pageText.ts'
 import { readCursor, rowsAfter, writeCursor, type Order, type Wanted } from './paging.ts'
 import { emailOfUser, fileRecords, folderRecord } from './records.ts'
 import type { FileRow, FolderRow } from './tables.ts'
@@ -14,7 +15,7 @@ type FileOrder = Order & { by: keyof ListedFile }
 /** What lists can be sorted by, and the column that keeps that order. */
 const SORTS: Record<string, keyof FileRow> = { name: 'name_key', updated_at: 'updated_at', byte_size: 'byte_size' }
 const NEWEST_FIRST: FileOrder = { by: 'updated_at', descending: true }
-const MOST_FOLDERS_IN_TREE = 2000
+const MOST_FOLDERS_IN_TREE = 1000
 const RECENT_MS = 30 * 24 * 3_600_000
 
 /** Every list of files: a folder's, the trash, and those across rooms. */
@@ -103,11 +104,23 @@ export function listingRoutes(app: App, core: Core) {
     const spaceId = c.req.query('space_id')
     const wanted = all(
       readable(access),
-      { where: 'instr(t.search, ?)', values: [query] },
+      {
+        where: `(instr(t.search, ?) OR t.version_id IN (SELECT version_id FROM drive_page_texts WHERE instr(search, ?)))`,
+        values: [query, query],
+      },
       spaceId ? { where: 't.space_id = ?', values: [spaceId] } : null,
       filtersOf(c, core),
     )
-    return c.json({ ...filePage(c, core, access, wanted, NEWEST_FIRST, 'search'), folders: [] })
+    const page = filePage(c, core, access, wanted, NEWEST_FIRST, 'search')
+    const files = page.files.map(file => {
+      if (searchText(file.title, file.filename).includes(query)) return { ...file, matched: ['name'] }
+      const { text } = db.get<{ text: string }>(
+        'SELECT text FROM drive_page_texts WHERE version_id = ?',
+        file.current_version_id,
+      )!
+      return { ...file, matched: ['content'], snippet: snippetOf(text, query) }
+    })
+    return c.json({ ...page, files, folders: [] })
   })
 
   app.get('/api/drive/favorites', c => {

@@ -1,5 +1,6 @@
 import type { Core, Example } from '../../core/core.ts'
 import { document, photo, type SampleFile } from '../../sample/files.ts'
+import { samplePage } from '../../sample/pages.ts'
 import { ROLES, type Role } from './access.ts'
 import { cardOf } from './cards.ts'
 import { addFile, addVersion, change, findFile, newId, note, searchText, type NewVersion } from './changes.ts'
@@ -20,6 +21,7 @@ const CAKES = [
 /** Messages name these documents, so they keep their ids when the examples are written anew. */
 const LEASE = 'leieavtale'
 const HOURS = 'apningstider'
+const PLAN = 'artifact-plan'
 
 /** What the bakery and the haulier keep in their rooms. */
 export function writeDriveSample(core: Core, example: Example) {
@@ -71,6 +73,25 @@ export function writeDriveSample(core: Core, example: Example) {
     add(invoices, 'Marte', 64 - number * 2, document(`Faktura ${number}.pdf`, lines))
   }
 
+  const page = (where: Place, author: string, daysAgo: number, name: string) => {
+    const file = samplePage(name, core.clock)
+    add(where, author, daysAgo, file, `artifact-${name}`, file.title)
+  }
+  const pages = writer.addFolder(shared, 'Artifacts')
+  const shops = writer.addFolder(pages, 'Butikker')
+  page(shops, 'Ingrid', 0.02, 'plan')
+  page(writer.addFolder(shops, 'Arkiv'), 'Ingrid', 120, 'archived')
+  const webShop = writer.addFolder(pages, 'Nettbutikk')
+  page(webShop, 'Jonas', 28, 'design')
+  page(webShop, 'Jonas', 2, 'changes')
+  page(writer.addFolder(pages, 'Eierinnsikt'), 'Hanne', 3, 'numbers')
+  page(writer.addFolder(pages, 'Personal'), 'Ingrid', 9, 'document')
+  page(writer.addFolder(writer.addFolder(shop, 'Artifacts'), 'Salg'), 'Åse', 5, 'table')
+  const guides = writer.addFolder(writer.addFolder(haulage, 'Artifacts'), 'Logistikk')
+  page(guides, 'Tariq', 14, 'diagram')
+  page(guides, 'Tariq', 45, 'imported')
+  page(guides, 'Marte', 70, 'code')
+
   writeTraces(core, example, budget)
   if (size === 'small') return
   add(recipes, 'Anders', 1, photo('Bryllupskake i full størrelse.png', 0.5, 4000))
@@ -92,8 +113,14 @@ function createWriter(core: Core, { email }: Example) {
   }
   return {
     store,
-    add: (where: Place, author: string, daysAgo: number, file: SampleFile, fileId?: string): FileRow =>
-      addFile(before(core, daysAgo), { ...store(file), ...where, fileId, author: email(author) }),
+    add: (
+      where: Place,
+      author: string,
+      daysAgo: number,
+      file: SampleFile,
+      fileId?: string,
+      title?: string,
+    ): FileRow => addFile(before(core, daysAgo), { ...store(file), ...where, fileId, title, author: email(author) }),
     addFolder: ({ spaceId, place }: Place, name: string): Place => ({
       spaceId,
       place: addFolder(core, spaceId, place, name).id,
@@ -186,6 +213,7 @@ function shareInConversations(core: Core, { email, say }: Example) {
   for (const [author, title, file, body] of [
     ['Ingrid', 'Kunngjøringer', HOURS, 'Åpningstidene i sommer er klare.'],
     ['Jonas', 'Levering til bakeriet', HOURS, 'Slik har vi åpent i sommer.'],
+    ['Ingrid', 'Drift', PLAN, 'Planen for det nye bakeriet. Si fra om noe mangler.'],
     ['Åse', 'Drift', HOURS, 'Heng gjerne opp denne i døra.'],
     ['Ingrid', 'Drift', LEASE, 'Her er den nye leieavtalen.'],
   ] as const) {

@@ -35,6 +35,7 @@ CREATE TABLE IF NOT EXISTS drive_versions (
   mime_type TEXT NOT NULL, byte_size INTEGER NOT NULL, created_by TEXT NOT NULL, created_at TEXT NOT NULL,
   UNIQUE (file_id, number)
 );
+CREATE TABLE IF NOT EXISTS drive_page_texts (version_id TEXT PRIMARY KEY, text TEXT NOT NULL, search TEXT NOT NULL);
 CREATE TABLE IF NOT EXISTS drive_activity (
   id INTEGER PRIMARY KEY, file_id TEXT NOT NULL, action TEXT NOT NULL, actor TEXT NOT NULL, at TEXT NOT NULL,
   detail TEXT
