@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { fileKindOf } from '../../../common/fileKinds.ts'
 import type { Core } from '../../core/core.ts'
 import { refusal } from './access.ts'
-import { nameKey } from './nameKey.ts'
+import { foldCase, nameKey } from './nameKey.ts'
 import { keepPageText } from './pageText.ts'
 import type { FileRow, FolderRow, VersionRow } from './tables.ts'
 
@@ -176,8 +176,4 @@ function storeVersion(core: Core, fileId: string, number: number, author: string
 /** What a search looks through. */
 export function searchText(title: string, filename: string): string {
   return foldCase(`${title}\n${filename}`)
-}
-
-export function foldCase(text: string): string {
-  return text.toLocaleLowerCase('nb').normalize('NFC')
 }

@@ -1,8 +1,8 @@
 import type { App, Core } from '../../core/core.ts'
 import { optionalText, readBody, text } from '../../core/request.ts'
 import { folderOf, placeIn, refusal, requireLive, requireRevision, spaceOf } from './access.ts'
-import { findFolder, foldCase, newId, touch } from './changes.ts'
-import { nameKey } from './nameKey.ts'
+import { findFolder, newId, touch } from './changes.ts'
+import { foldCase, nameKey } from './nameKey.ts'
 import { folderRecord } from './records.ts'
 import type { FolderRow } from './tables.ts'
 

@@ -26,3 +26,7 @@ export function nameKey(name: string): string {
       .slice(0, LONGEST)
   )
 }
+
+export function foldCase(text: string): string {
+  return text.toLocaleLowerCase('nb').normalize('NFC')
+}

@@ -1,6 +1,6 @@
 /** What can be read on a page: a search looks through that, and not through its styles, scripts and data. */
 import type { Core } from '../../core/core.ts'
-import { foldCase } from './changes.ts'
+import { foldCase } from './nameKey.ts'
 
 /** Larger pages are found by their names alone. */
 const MOST_BYTES = 8 * 1024 * 1024
