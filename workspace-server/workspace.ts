@@ -15,6 +15,7 @@ import { cardsArea } from './areas/cards.ts'
 import { commandsArea } from './areas/commands.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
+import { documentsArea } from './areas/documents/documents.ts'
 import { driveArea } from './areas/drive/drive.ts'
 import { isLinkedFile, serveLinkedFile } from './areas/drive/links.ts'
 import { invitesArea } from './areas/invites.ts'
@@ -34,6 +35,7 @@ import { signInRoutes } from './areas/signIn.ts'
 import { page } from './areas/signInPage.ts'
 import { streamArea } from './areas/stream.ts'
 import { vaultArea } from './areas/vault/vault.ts'
+import { vouchersArea } from './areas/vouchers/vouchers.ts'
 import { workArea } from './areas/work.ts'
 import { errorAnswer } from './core/answers.ts'
 import { createClock } from './core/clock.ts'
@@ -66,6 +68,8 @@ const AREAS: Areas = {
   cardsArea,
   ordersArea,
   workArea,
+  documentsArea,
+  vouchersArea,
   bankArea,
   calendarArea,
   screensArea,
@@ -166,9 +170,10 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
   app.use('/backend/api/*', requireSession)
   for (const area of Object.values(AREAS)) area.routes(app, core)
   app.get('*', c => {
-    const heading = core.webPages.headingOf(c.req.path)
-    if (!heading) return c.notFound()
-    return page(c, html`<h1>${heading}</h1><p>Her fortsetter Zelto på nettet. Prøvemiljøet har bare denne siden.</p>`, 200, heading)
+    const found = core.webPages.find(c.req.path)
+    if (!found) return c.notFound()
+    const { heading, sentence = '' } = found
+    return page(c, html`<h1>${heading}</h1><p>${sentence} Her fortsetter Zelto på nettet. Prøvemiljøet har bare denne siden.</p>`, 200, heading)
   })
   return app
 }

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { Refusal } from '../core/answers.ts'
 import type { Area, Call, Core } from '../core/core.ts'
 import { FILES_ORIGIN } from '../core/files.ts'
@@ -5,6 +6,7 @@ import type { Attachment } from '../core/messages.ts'
 import { DIRECT } from '../core/people.ts'
 import { optionalText, pageSize, pathSeq, readBody, text, whole } from '../core/request.ts'
 import { seatOf } from './conversations.ts'
+import { createDocumentStore } from './documents/store.ts'
 import { documentsFor, type DocumentCard } from './drive/cards.ts'
 
 const BASE = '/api/team-chat/conversations/:id'
@@ -21,13 +23,9 @@ type WithFiles = { seq: number; sender: string; name: string; created_at: string
 
 /** Files that are sent in conversations, and what was shared there of the documents. */
 export const attachmentsArea: Area = {
-  tables: `
-    CREATE TABLE IF NOT EXISTS archived_files (
-      company TEXT NOT NULL, file TEXT NOT NULL, PRIMARY KEY (company, file)
-    ) WITHOUT ROWID;`,
-
   routes(app, core) {
     const { conversations, db, files, messages } = core
+    const documents = createDocumentStore(core)
 
     app.post(`${BASE}/attachments`, async c => {
       const { conversation } = seatOf(c, core)
@@ -67,14 +65,14 @@ export const attachmentsArea: Area = {
       return c.redirect(files.address(file, name), 302)
     })
 
-    // The company's documents are not part of this workspace; it only remembers what was filed there.
     app.post(`${BASE}/messages/:seq/attachments/:index/to-documents`, async c => {
-      const { file } = attachmentOf(c, core)
+      const { file, name, content_type: type } = attachmentOf(c, core)
       const company = text((await readBody(c)).client)
       core.people.requireCompany(c.var.me, company)
       if (company === DIRECT) throw new Refusal(400, 'Velg et firma.')
-      const added = db.run('INSERT OR IGNORE INTO archived_files (company, file) VALUES (?, ?)', company, file)
-      return c.json({ duplicate: !added })
+      const body = randomBytes(12).toString('hex')
+      core.bodies.put(body, files.read(file)!.bytes)
+      return c.json({ duplicate: await documents.add(company, body, { name, type, source: 'chat', sender: c.var.me }) })
     })
 
     app.get(`${BASE}/files`, c => {

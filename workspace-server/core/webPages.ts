@@ -3,7 +3,7 @@ import { ENVIRONMENTS, STAGE_ALIAS } from '../../common/settings.ts'
 /** What messages show of a page that they link to. */
 export type Preview = { title: string; description?: string; image_url?: string; site_name?: string }
 
-type WebPage = { path: string; heading: string; about?: (url: URL) => Preview | null }
+type WebPage = { path: string; heading: string; about?: (url: URL) => Preview | null; sentence?: string }
 
 const ORIGINS: readonly string[] = [...Object.values(ENVIRONMENTS), STAGE_ALIAS]
 
@@ -14,9 +14,13 @@ export function createWebPages() {
   const pages: WebPage[] = []
   const find = (path: string) => pages.find(page => path === page.path || path.startsWith(`${page.path}/`))
   return {
-    /** `about` tells what a link to the page is about, or null when there is nothing behind it. */
-    add: (path: string, heading: string, about?: WebPage['about']) => void pages.push({ path, heading, about }),
-    headingOf: (path: string): string | undefined => find(path)?.heading,
+    /**
+     * `about` tells what a link to the page is about, or null when there is nothing behind it; `sentence` tells the visitor
+     * what people do there.
+     */
+    add: (path: string, heading: string, about?: WebPage['about'], sentence?: string) =>
+      void pages.push({ path, heading, about, sentence }),
+    find,
     /** For the first link in a message's text. */
     previewOf(text: string): (Preview & { url: string }) | null {
       const link = /https:\/\/[^\s<>]+/.exec(text)?.[0].replace(/[.,;:!?)\]]+$/, '')
