@@ -1,5 +1,6 @@
 import { Hono } from 'hono'
 import { ENVIRONMENTS } from '../common/settings.ts'
+import { setDark } from './areas/meetings/calendars.ts'
 import type { Fault, KeySwap } from './core/faults.ts'
 import type { SessionEnd } from './core/sessions.ts'
 import type { Workspace } from './workspace.ts'
@@ -69,6 +70,10 @@ export function createControl(workspace: Workspace): Hono {
     const { email, seconds } = await c.req.json<{ email: string; seconds: number }>()
     core.media.cut(`u:${email}`, seconds)
     return c.json({ ok: true })
+  })
+  control.post('/calendar', async c => {
+    const { calendar_id: id, dark } = await c.req.json<{ calendar_id: string; dark: boolean }>()
+    return setDark(core, id, dark) ? c.json({ ok: true }) : c.json({ error: 'There is no such meeting room.' }, 400)
   })
   control.get('/sms', c => c.json({ sms }))
   return control

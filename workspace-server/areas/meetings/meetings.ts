@@ -1,4 +1,5 @@
 import type { Area } from '../../core/core.ts'
+import { calendarRoutes } from './calendars.ts'
 import { callRoutes } from './calls.ts'
 import { guestRoutes } from './guests.ts'
 import { inviteRoutes } from './invites.ts'
@@ -12,7 +13,7 @@ import { transcriptRoutes } from './transcript.ts'
 export const meetingsArea: Area = {
   tables: MEETING_TABLES,
   sample: writeMeetingSample,
-  edition: 2,
+  edition: 3,
   routes(app, core) {
     const lobby = createLobby()
     callRoutes(app, core)
@@ -20,5 +21,6 @@ export const meetingsArea: Area = {
     guestRoutes(app, core, lobby)
     inviteRoutes(app, core)
     transcriptRoutes(app, core)
+    calendarRoutes(app, core)
   },
 }

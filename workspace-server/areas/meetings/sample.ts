@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { ENVIRONMENTS } from '../../../common/settings.ts'
 import type { Core, Example } from '../../core/core.ts'
+import { addCalendar } from './calendars.ts'
+import { SHIFT_MEETING } from './exampleDay.ts'
 import { insertRoom } from './rooms.ts'
 import type { RoomRow } from './tables.ts'
 
@@ -30,6 +32,14 @@ export function writeMeetingSample({ clock, db }: Core, { email, say }: Example)
     opened_at: inHours(-0.25),
   })
   add({
+    company: 'solbakken',
+    title: 'Skiftmøte',
+    status: 'open',
+    join_code: SHIFT_MEETING,
+    created_by: email('Silje'),
+    opened_at: inHours(-0.5),
+  })
+  add({
     company: 'fjordfrakt',
     title: 'Ruter neste uke',
     status: 'scheduled',
@@ -51,6 +61,9 @@ export function writeMeetingSample({ clock, db }: Core, { email, say }: Example)
     ...over(2),
   })
   add({ company: 'fjordfrakt', title: 'Vinterdekk', join_code: 'dekk0001', created_by: email('Kjell'), ...over(5) })
+
+  addCalendar(db, { calendar_id: 'bakstua', company: 'solbakken', display_name: 'Bakstua' })
+  addCalendar(db, { calendar_id: 'kontoret', company: 'solbakken', display_name: 'Kontoret' })
 
   say('Produksjon', email('Jonas'), {
     clientToken: 'example-meeting',

@@ -16,6 +16,14 @@ CREATE TABLE IF NOT EXISTS meeting_invites (
   created_at TEXT NOT NULL
 );
 CREATE INDEX IF NOT EXISTS meeting_invites_of_room ON meeting_invites (code, created_at);
+CREATE TABLE IF NOT EXISTS meeting_calendars (
+  calendar_id TEXT PRIMARY KEY, company TEXT NOT NULL, display_name TEXT NOT NULL, dark INTEGER NOT NULL
+);
+CREATE TABLE IF NOT EXISTS meeting_events (
+  event_id TEXT PRIMARY KEY, company TEXT NOT NULL, calendar_id TEXT, summary TEXT NOT NULL, start TEXT NOT NULL,
+  end TEXT NOT NULL, code TEXT, url TEXT, description TEXT, attendees TEXT NOT NULL, created_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS meeting_events_of_calendar ON meeting_events (calendar_id, start);
 `
 
 export type RoomRow = {
@@ -63,4 +71,27 @@ export type InviteRow = {
   expires_at: string
   revoked_at: string | null
   created_at: string
+}
+
+/** A meeting room of the house, the kind with a door. */
+export type CalendarRow = {
+  calendar_id: string
+  company: string
+  display_name: string
+  /** It can't be read at the moment. */
+  dark: number
+}
+
+/** Somebody has a meeting room, or only a time. */
+export type BookedEvent = {
+  event_id: string
+  summary: string
+  /** Times, or days when it takes whole ones. */
+  start: string
+  end: string
+  /** The way in: a meeting of ours, or an address elsewhere. */
+  code: string | null
+  url: string | null
+  /** Null when it was booked outside the workspace. */
+  created_at: string | null
 }
