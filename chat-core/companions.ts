@@ -33,6 +33,7 @@ import { createDriveWorkspaceStore } from './drive/workspace.ts'
 import { createMailStore } from './mail/mailStore.ts'
 import { createCallsStore } from './meetings/callsStore.ts'
 import { createMeetingFlows } from './meetings/flows.ts'
+import { createMeetingDayStore } from './meetings/meetingDayStore.ts'
 import { createMeetingsStore } from './meetings/meetingsStore.ts'
 import type { NoticeStore } from './notices/notices.ts'
 import { createNotificationActions } from './notifications/actions.ts'
@@ -98,6 +99,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     linkCards: createLinkCards(chat),
     mail: createMailStore(chat, { cache, notices }),
     mediaPrefs,
+    meetingDay: createMeetingDayStore(chat),
     meetingFlows: createMeetingFlows(chat, { calls, meetings }),
     meetings,
     messageSearch: createMessageSearch(chat, { secure }),

@@ -11,6 +11,8 @@ export type Host = {
   reportCrash?: (error: Error, componentStack: string) => void
   /** Hands an address to the system. Rejects when it can't be opened. */
   openLink: (url: string) => Promise<void>
+  /** Takes the person into a meeting. Without it the list of meetings isn't offered. */
+  joinMeeting?: (code: string) => void
   copyText?: (text: string) => Promise<void>
   /** Like `copyText`, and takes it off the clipboard again half a minute later. */
   copySecret?: (text: string) => Promise<void>

@@ -6,8 +6,12 @@ export const useToday = () => useNow(dayOf)
 /** Changes with every hour in the same way. */
 export const useHour = () => useNow(hourOf)
 
+/** Changes with every quarter of an hour. */
+export const useQuarterHour = () => useNow(quarterOf)
+
 const dayOf = (time: Date) => time.toDateString()
 const hourOf = (time: Date) => `${time.toDateString()} ${time.getHours()}`
+const quarterOf = (time: Date) => `${hourOf(time)} ${Math.floor(time.getMinutes() / 15)}`
 
 /** The time, as exactly as `part` tells it. */
 function useNow(part: (time: Date) => string): Date {

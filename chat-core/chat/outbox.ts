@@ -50,6 +50,25 @@ export function createOutbox(
     if (session) await flights.run(flightKey(session, 'outbox'), sendWaiting)
   }
 
+  function newEntry(ref: ConversationRef, body: string): PendingMessage {
+    const row = findRow(get().conversations, ref)
+    const isSecure = core.keys().staysSecure(row ?? { conversation_id: ref })
+    return {
+      clientToken: newUuid(),
+      conversationId: ref,
+      body,
+      createdAt: now(),
+      queuedAt: now(),
+      failed: false,
+      ...(isSecure ? { secure: true } : mayBeSecure(row) && { unsure: true }),
+    }
+  }
+
+  async function queue(entry: PendingMessage): Promise<void> {
+    set(({ pending }) => ({ pending: [...pending, entry] }))
+    await flushOutbox()
+  }
+
   /** One pass over the entries that wait. */
   async function sendWaiting(): Promise<void> {
     const isCurrent = sameAccount(get)
@@ -149,26 +168,15 @@ export function createOutbox(
 
   const actions: OutboxActions = {
     async send(text, translation, nuvra) {
-      const { activeId: ref, conversations, replyTo } = get()
+      const { activeId: ref, replyTo } = get()
       const body = text.trim()
       if (!body || !ref) return
-      const row = findRow(conversations, ref)
-      const isSecure = core.keys().staysSecure(row ?? { conversation_id: ref })
-      const entry: PendingMessage = {
-        clientToken: newUuid(),
-        conversationId: ref,
-        body,
-        createdAt: now(),
-        queuedAt: now(),
-        failed: false,
-        ...(isSecure ? { secure: true } : mayBeSecure(row) && { unsure: true }),
-        ...(replyTo && { replyToSeq: replyTo.message_seq }),
-        ...(translation && !isSecure && { translation }),
-        ...(nuvra && !isSecure && { nuvra }),
-      }
-      set(({ pending }) => ({ replyTo: null, pending: [...pending, entry] }))
-      await flushOutbox()
+      const entry = newEntry(ref, body)
+      const records = entry.secure ? {} : { ...(translation && { translation }), ...(nuvra && { nuvra }) }
+      if (replyTo) set({ replyTo: null })
+      await queue({ ...entry, ...(replyTo && { replyToSeq: replyTo.message_seq }), ...records })
     },
+    sendTo: (ref, text, clientToken) => queue({ ...newEntry(ref, text), clientToken }),
     async retry(clientToken) {
       const entry = findEntry(clientToken)
       if (!entry) return

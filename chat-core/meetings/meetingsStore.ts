@@ -78,6 +78,8 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
   const client = () => account.getState().client
 
   let lobby = createLobby()
+  /** The company whose meetings `rooms` holds. */
+  let listed = ''
 
   return createStore<MeetingsState>()((set, get) => {
     /** Changes the meeting that an answer is about, if the person is still in it. */
@@ -86,28 +88,30 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
 
     return {
       ...nothing,
-      loading: false,
 
       async refresh() {
         const { company } = account.getState()
         if (!company) return
         const isCurrent = sameAccount(account.getState)
         const isWanted = () => isCurrent() && account.getState().company === company
+        // Under this company's name nobody shall find the meetings of another.
+        if (company !== listed) set({ rooms: [], error: null })
+        listed = company
         set({ loading: true })
         try {
           const rooms = (await fetchMeetingRooms(client(), company)).toSorted(byState)
-          if (isWanted()) set(state => ({ rooms: keepSame(state.rooms, rooms), error: null }))
+          if (isWanted()) set(state => ({ rooms: keepSame(state.rooms, rooms), loading: false, error: null }))
         } catch {
-          if (isWanted()) set({ error: 'kunne ikke hente møtene' })
-        } finally {
-          set({ loading: false })
+          if (isWanted()) set({ loading: false, error: 'kunne ikke hente møtene' })
         }
       },
 
       async create(wanted, company = account.getState().company) {
         const isCurrent = sameAccount(account.getState)
         const room = await createMeetingRoom(client(), company, wanted)
-        if (isCurrent()) set(({ rooms }) => ({ rooms: [room, ...rooms.filter(one => one.join_code !== room.join_code)] }))
+        if (isCurrent() && company === listed) {
+          set(({ rooms }) => ({ rooms: [room, ...rooms.filter(one => one.join_code !== room.join_code)] }))
+        }
         return room
       },
 
@@ -242,7 +246,9 @@ export const isMeetingShown = ({ active, joining, pending }: MeetingsState) =>
   active !== null || pending !== null || joining
 
 const noInvites = { invites: [], freshInvite: null }
-const nothing = { rooms: [], error: null, active: null, pending: null, joining: false, ...noInvites }
+const nothing = {
+  rooms: [], loading: false, error: null, active: null, pending: null, joining: false, ...noInvites,
+}
 
 /** Whether somebody can still come in with it. */
 export function inviteStatusText(invite: MeetingInvite, now: number): string {

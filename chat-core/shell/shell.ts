@@ -32,6 +32,7 @@ export type Overlay =
   | { kind: 'conversationNuvra'; conversation: ConversationRef; anchor: Point | null }
   | { kind: 'conversationLanguages'; conversation: ConversationRef; anchor: Point | null }
   | { kind: 'conversationFiles'; conversation: ConversationRef }
+  | { kind: 'planMeeting'; conversation: ConversationRef }
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }
   /** All slides of a report that a card only names. */

@@ -22,6 +22,7 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
   group: later(() => import('../people/GroupDetails.tsx'), 'GroupDialog'),
   invite: later(() => import('../people/InviteDialog.tsx'), 'InviteDialog'),
   newMessage: later(() => import('../people/NewMessage.tsx'), 'NewMessage'),
+  planMeeting: later(() => import('../meetings/PlanMeetingSheet.tsx'), 'PlanMeetingSheet'),
   report: later(() => import('../cards/ReportViewer.tsx'), 'ReportViewer'),
   safetyNumber: later(() => import('../safetyNumber/SafetyNumberDialog.tsx'), 'SafetyNumberDialog'),
   settings: later(() => import('../settings/SettingsScreen.tsx'), 'SettingsScreen'),

@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
 import { screenSlugOf, type SectionName } from '../../chat-core/shell/menu.ts'
+import { useHost } from '../host.tsx'
 import type { UnbuiltSection } from '../shell/unbuilt.ts'
 import { useShell } from '../stores.tsx'
 import { later } from './later.tsx'
@@ -10,6 +11,7 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   calendar: later(() => import('../calendar/CalendarScreen.tsx'), 'CalendarScreen'),
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
   inbox: later(() => import('../mail/InboxScreen.tsx'), 'InboxScreen'),
+  meet: later(() => import('../meetings/MeetingsScreen.tsx'), 'MeetingsScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
   vault: later(() => import('../vault/VaultScreen.tsx'), 'VaultScreen'),
 }
@@ -20,8 +22,10 @@ const ServerScreen = later(() => import('../serverScreens/ServerScreen.tsx'), 'S
 /** The screen of the current section; the chats stand in where there is none. */
 export function SectionContent({ chats }: { chats: ReactNode }) {
   const tab = useShell(state => state.tab)
+  const { joinMeeting } = useHost()
   const slug = screenSlugOf(tab)
   if (slug) return <Wall key={tab}><ServerScreen slug={slug} /></Wall>
+  if (tab === 'meet' && !joinMeeting) return chats
   const Screen = Object.hasOwn(screens, tab) ? (screens as Record<string, ComponentType>)[tab] : undefined
   return Screen ? <Wall key={tab}><Screen /></Wall> : chats
 }

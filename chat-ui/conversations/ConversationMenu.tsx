@@ -90,6 +90,12 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
             hint="Som over, men med kamera på fra start"
             onPress={thenClose(() => void meetingFlows.ring(ref, 'video'))}
           />
+          <SheetItem
+            icon="meet"
+            label="Planlegg møte …"
+            hint="Booker tid i møterommet og legger kortet i tråden"
+            onPress={open({ kind: 'planMeeting', conversation: ref })}
+          />
         </>
       )}
       {isUnread ? (
