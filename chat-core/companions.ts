@@ -6,6 +6,7 @@ import { createConversationFilesStore } from './attachments/conversationFiles.ts
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
+import { createScreenRecordingStore } from './attachments/screenRecording.ts'
 import { createCalendarStore } from './calendar/calendarStore.ts'
 import { createLinkCards } from './cards/linkCards.ts'
 import { createPostActions } from './cards/postActions.ts'
@@ -116,6 +117,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     profile,
     reactions: createReactions(chat),
     savedMessages: createSavedMessages(chat, { messageActions }),
+    screenRecording: createScreenRecordingStore(chat, { attachments }),
     translations,
     vault: createVaultStore(chat, { notices }),
   }

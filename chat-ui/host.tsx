@@ -1,5 +1,6 @@
 import { createContext, use, type ReactNode } from 'react'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
+import type { RecordScreen } from '../chat-core/attachments/recording.ts'
 import type { Place } from '../chat-core/text/place.ts'
 import type {
   Appearance, BuildInfo, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
@@ -28,6 +29,8 @@ export type Host = {
   findPlace?: () => Promise<Place | null>
   /** Takes a picture of the screen, with the window out of the way. */
   captureScreen?: (mode: ScreenshotMode) => Promise<ScreenshotResult>
+  /** Records the screen, or a part of it that the person chooses. */
+  recordScreen?: RecordScreen
   /** Opens the system's page on who may see the screen. */
   openScreenshotSettings?: () => void
   /** Whether pictures of the screen also go to the clipboard; given a value, it sets that first. */

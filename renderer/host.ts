@@ -8,6 +8,7 @@ import type { Place } from '../chat-core/text/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
 import type { DesktopBridge } from '../common/bridge.ts'
 import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
+import { recordScreen } from './screenRecorder.ts'
 import { createSecretCopy } from './vault.ts'
 
 declare global {
@@ -91,6 +92,7 @@ export function pageHost(): Host {
     shareText,
     findPlace,
     playSound,
+    recordScreen,
     ...(bridge && {
       download: (url, name) => bridge.download(url, name),
       saveImage: (url, name) => bridge.saveAs(url, name),

@@ -1,8 +1,26 @@
 /** What a recording of the screen may be: a file that can still be sent. */
+import type { PickedFile } from '../api/types.ts'
+
+export type RecordingProgress = {
+  seconds: number
+  bytes: number
+  /** What the person should know of the clip while it is made. */
+  warning: string | null
+}
+
+/** A recording that has begun, or for which the person still chooses what to show. */
+export type ScreenRecording = {
+  /** Null when there is nothing to send. Never rejects. */
+  clip: Promise<PickedFile | null>
+  /** Ends it and keeps the clip. */
+  stop(): void
+  cancel(): void
+}
+export type RecordScreen = (onProgress: (progress: RecordingProgress) => void) => ScreenRecording
 
 /** Below the largest file by what the recorder may write after it was told to stop. */
 export const recordingBudgetBytes = 24 * 1024 * 1024
-const LONGEST_S = 300
+export const longestRecordingS = 300
 
 /** Best first: phones play MP4 alone. */
 const TYPES = [
@@ -38,5 +56,5 @@ export function recordingBudget(bytes: number, total = recordingBudgetBytes) {
 export function recordingTimeLeft(bytes: number, seconds: number, total = recordingBudgetBytes): number | null {
   if (seconds < 3 || bytes <= 0) return null
   const byBytes = Math.floor((total - bytes) / (bytes / seconds))
-  return Math.max(0, Math.min(byBytes, Math.floor(LONGEST_S - seconds)))
+  return Math.max(0, Math.min(byBytes, Math.floor(longestRecordingS - seconds)))
 }

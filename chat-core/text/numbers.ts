@@ -8,4 +8,10 @@ export function formatNumber(value: number, { least = 0, most = least }: { least
   return formatter.format(value)
 }
 
+/** `1:05` */
+export function formatDuration(seconds: number): string {
+  const whole = Math.round(seconds)
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
+}
+
 const formatters = new Map<string, Intl.NumberFormat>()

@@ -14,6 +14,7 @@ import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
 import { useAssistant, useChat, useMail, useShell, useStores } from '../stores.tsx'
+import { RecordingBar } from '../uploads/RecordingBar.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
@@ -58,6 +59,7 @@ export function App({ signIn, brand, keys, device }: {
         <Overlays />
       </BehindMeeting>
       <Meetings />
+      <RecordingBar />
       <NoticeToast notices={notices} />
     </>
   )

@@ -7,8 +7,8 @@ import { useDrive, useStores } from '../stores.tsx'
 
 /** What can be sent besides a text. Files wait above the composer until it is sent. */
 export function AttachMenu({ conversation: ref, onClose }: { conversation: ConversationRef; onClose: () => void }) {
-  const { attachments, chat, threadOverlays } = useStores()
-  const { findPlace } = useHost()
+  const { attachments, chat, screenRecording, threadOverlays } = useStores()
+  const { findPlace, recordScreen } = useHost()
   const hasFiles = useDrive(state => state.supported === true)
   const attach = (accept?: string) => async () => {
     onClose()
@@ -25,6 +25,17 @@ export function AttachMenu({ conversation: ref, onClose }: { conversation: Conve
         onPress={attach('image/*,video/*')}
       />
       <SheetItem icon="file" label="Fil" hint="Dokument fra enheten" onPress={attach()} />
+      {recordScreen && (
+        <SheetItem
+          icon="record"
+          label="Skjermopptak"
+          hint="Ta opp skjermen og send klippet"
+          onPress={() => {
+            onClose()
+            void screenRecording.getState().start(ref, recordScreen)
+          }}
+        />
+      )}
       {hasFiles && (
         <SheetItem
           icon="drive"

@@ -1,10 +1,11 @@
 import { useCallback, useMemo, type KeyboardEvent, type PointerEvent } from 'react'
+import { formatDuration } from '../../../chat-core/text/numbers.ts'
 import { classes, Pressable } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import type { AttachmentProps } from './AttachmentList.tsx'
 import { useAudioPlayer } from './audioPlayer.ts'
 import styles from './VoiceMessage.module.css'
-import { BARS, formatDuration, waveform } from './waveform.ts'
+import { BARS, waveform } from './waveform.ts'
 
 export function VoiceMessage({ place, attachment, mine }: AttachmentProps) {
   const { attachmentLinks: links } = useStores()

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { formatDuration } from '../../../chat-core/text/numbers.ts'
 import { createAudioPlayer, type AudioState } from './audioPlayer.ts'
 import { mediaBox } from './mediaBox.ts'
-import { formatDuration, waveform } from './waveform.ts'
+import { waveform } from './waveform.ts'
 
 test.each([
   [{ width: 1920, height: 1080 }, undefined, 240, 135],

@@ -12,9 +12,3 @@ export function waveform(seed: string): number[] {
     return 4 + 20 * (0.25 + 0.75 * share ** 2)
   })
 }
-
-/** `1:05` */
-export function formatDuration(seconds: number): string {
-  const whole = Math.round(seconds)
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
-}
