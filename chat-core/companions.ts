@@ -1,4 +1,6 @@
 import { setConversationCreatedHook } from './api/teamChat.ts'
+import { createArtifactsStore } from './artifacts/artifactsStore.ts'
+import { createArtifactNews } from './artifacts/showing.ts'
 import { createAssistantStore } from './assistant/assistantStore.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
 import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
@@ -69,11 +71,14 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const driveViews = createDriveViewsStore(chat, { drive, driveUserNames })
   const driveSupport = createDriveSupportStore(chat)
   const driveSelection = createDriveSelectionStore()
+  const artifacts = createArtifactsStore(chat, { cache })
   const calls = createCallsStore(chat, { writeAs: createWriteAs(chat, { secure }) })
   const meetings = createMeetingsStore(chat)
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
+    artifactNews: createArtifactNews(chat, { artifacts }),
+    artifacts,
     assistant: createAssistantStore(chat),
     attachmentLinks,
     attachments,

@@ -1,0 +1,41 @@
+/** Opening pages from anywhere in the app, and what outside agents do with them. */
+import { sameAccount, onAccountChange } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { SingleFlight } from '../flights.ts'
+import type { ShellStore } from '../shell/shell.ts'
+import type { ArtifactsStore, OpenArtifact } from './state.ts'
+
+type Stores = { artifacts: ArtifactsStore; shell: ShellStore }
+
+/** Shows a page in Artifacts, wherever in the app somebody asks for it. */
+export function openArtifact({ artifacts, shell }: Stores, fileId: string): void {
+  shell.getState().setTab('artifacts')
+  void artifacts.getState().openShared(fileId)
+}
+
+/** The page that is on the screen. */
+export function shownArtifact({ artifacts, shell }: Stores): OpenArtifact | null {
+  return shell.getState().tab === 'artifacts' ? artifacts.getState().active : null
+}
+
+export type ArtifactNews = ReturnType<typeof createArtifactNews>
+
+/** Agents may save several pages a second. Their news share one refresh at a time, and one after it. */
+export function createArtifactNews(chat: ChatStore, { artifacts }: Pick<Stores, 'artifacts'>) {
+  const refreshes = new SingleFlight()
+  const refresh = () => refreshes.run('list', () => artifacts.getState().refresh())
+  onAccountChange(chat, () => refreshes.clear())
+  return {
+    saved: refresh,
+    /** An agent shows a page to the person. */
+    async open(shell: ShellStore, fileId: string): Promise<void> {
+      const isCurrent = sameAccount(chat.getState)
+      shell.getState().setTab('artifacts')
+      await refresh()
+      if (!isCurrent()) return
+      const { items, open, openShared } = artifacts.getState()
+      const isListed = items.some(({ file }) => file.file_id === fileId)
+      await (isListed ? open(fileId) : openShared(fileId))
+    },
+  }
+}

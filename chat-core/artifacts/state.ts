@@ -1,0 +1,72 @@
+import type { StoreApi } from 'zustand/vanilla'
+import type { ArtifactLibraryFolder, LibraryItem, RootedSource } from './library/walk.ts'
+import { defaultViewPreferences, type ArtifactsViewPreferences } from './viewPreferences.ts'
+
+/** `sharedDirectly`: it lies outside the listed rooms, and its place isn't known. */
+export type OpenArtifact = LibraryItem & { sharedDirectly?: true }
+
+export type ArtifactsFields = {
+  /** The rooms that have a library. */
+  sources: readonly RootedSource[]
+  folders: readonly ArtifactLibraryFolder[]
+  /** Every page, newest first. */
+  items: readonly LibraryItem[]
+  preferences: ArtifactsViewPreferences
+  loading: boolean
+  /** A list has been shown, or has failed to come. */
+  loaded: boolean
+  /** The list is that of the last time. */
+  cached: boolean
+  /** Why the last refresh failed. */
+  error: string | null
+
+  /** Set while a page is open, also when it can't be shown. */
+  activeId: string | null
+  active: OpenArtifact | null
+  html: string | null
+  loadingHtml: boolean
+  htmlError: string | null
+  /** What the person should know about the page that is shown. */
+  htmlNotice: string | null
+}
+
+export type ArtifactsState = ArtifactsFields & {
+  setPreferences(change: Partial<ArtifactsViewPreferences>): void
+  togglePin(fileId: string): void
+  /** Reads every library anew. Only the newest refresh counts. */
+  refresh(): Promise<void>
+  /** Opens a page of the list. */
+  open(fileId: string): Promise<void>
+  /** Opens any page that the person may read. */
+  openShared(fileId: string): Promise<void>
+  close(): void
+  /** Answers the person's own library, made when it is missing; null when that can't be. */
+  ensureFolder(): Promise<RootedSource | null>
+}
+export type ArtifactsStore = StoreApi<ArtifactsState>
+
+export const closedArtifact = {
+  activeId: null, active: null, html: null, loadingHtml: false, htmlError: null, htmlNotice: null,
+} satisfies Partial<ArtifactsFields>
+
+export const emptyArtifacts: ArtifactsFields = {
+  sources: [],
+  folders: [],
+  items: [],
+  preferences: defaultViewPreferences,
+  loading: false,
+  loaded: false,
+  cached: false,
+  error: null,
+  ...closedArtifact,
+}
+
+type Listed = Pick<ArtifactsFields, 'error' | 'loaded' | 'sources'>
+
+/** The person's own room has no library yet. */
+export const needsArtifactsFolder = ({ error, loaded, sources }: Listed): boolean =>
+  loaded && !error && !sources.some(({ space }) => space.kind === 'personal')
+
+/** A failure stands above the list, or in its place when there is none. */
+export const libraryErrorPlacement = ({ error, sources }: Pick<Listed, 'error' | 'sources'>) =>
+  sources.length > 0 ? { header: error, empty: null } : { header: null, empty: error }
