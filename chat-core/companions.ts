@@ -19,6 +19,7 @@ import { createReactions } from './chat/reactions.ts'
 import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
 import { createWriteAs } from './chat/writing.ts'
+import { createDocumentInboxStore } from './documents/inboxStore.ts'
 import { createDriveCardStore } from './drive/cards.ts'
 import { createDriveCommentsStore } from './drive/comments.ts'
 import { createDriveStore } from './drive/driveStore.ts'
@@ -51,6 +52,7 @@ import type { SecureEngine } from './secure/engine.ts'
 import type { ChatCache } from './storage/chatCache.ts'
 import { createTranslationStore } from './translation/translations.ts'
 import { createVaultStore } from './vault/vaultStore.ts'
+import { createVoucherStore } from './vouchers/voucherStore.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
 
@@ -88,6 +90,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     chatFlags: createChatFlagsStore(chat, { profile }),
     conversationActions: createConversationActions(chat),
     conversationFiles: createConversationFilesStore(chat),
+    documentInbox: createDocumentInboxStore(chat, { notices }),
     drive,
     driveCards: createDriveCardStore(chat),
     driveComments: createDriveCommentsStore(chat, { drive, driveViews, driveSupport }),
@@ -125,5 +128,6 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     screenRecording: createScreenRecordingStore(chat, { attachments }),
     translations,
     vault: createVaultStore(chat, { notices }),
+    vouchers: createVoucherStore(chat, { notices }),
   }
 }

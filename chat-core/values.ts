@@ -29,6 +29,16 @@ export function keepSame<Value extends object>(old: Value, next: Value): Value {
   return sameShallow(old, kept) ? old : kept
 }
 
+/** Like `keepSame`, for rows that may have moved: `id` tells which is which. */
+export function keepRows<Row extends object>(old: readonly Row[], next: readonly Row[], id: keyof Row): readonly Row[] {
+  const known = new Map(old.map(row => [row[id], row]))
+  const kept = next.map(row => {
+    const before = known.get(row[id])
+    return before && sameValue(before, row) ? before : row
+  })
+  return sameList(old, kept) ? old : kept
+}
+
 const sameShallow = (a: object, b: object) =>
   Object.keys(a).length === Object.keys(b).length
   && Object.entries(b).every(([key, value]) => Object.is((a as Record<string, unknown>)[key], value))

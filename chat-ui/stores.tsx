@@ -6,6 +6,7 @@ import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { ComposerStore } from '../chat-core/chat/composer.ts'
 import type { MessageActions } from '../chat-core/chat/messageActions.ts'
 import type { Companions } from '../chat-core/companions.ts'
+import type { DocumentInboxState } from '../chat-core/documents/inboxStore.ts'
 import type { DriveState } from '../chat-core/drive/state.ts'
 import type { MailState } from '../chat-core/mail/state.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
@@ -16,6 +17,7 @@ import type { ShellState, ShellStore } from '../chat-core/shell/shell.ts'
 import type { ThreadOverlayStore } from '../chat-core/shell/threadOverlays.ts'
 import type { ChatCache } from '../chat-core/storage/chatCache.ts'
 import type { VaultState } from '../chat-core/vault/vaultStore.ts'
+import type { VoucherState } from '../chat-core/vouchers/voucherStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
 export type Stores = Companions & {
@@ -78,4 +80,14 @@ export function useVault<Value>(read: (state: VaultState) => Value): Value {
 /** Like `useChat`, for the company's calendar. */
 export function useCalendar<Value>(read: (state: CalendarState) => Value): Value {
   return useStore(useStores().calendar, read)
+}
+
+/** Like `useChat`, for the documents that came to a company. */
+export function useInbox<Value>(read: (state: DocumentInboxState) => Value): Value {
+  return useStore(useStores().documentInbox, read)
+}
+
+/** Like `useChat`, for what waits for a company's books. */
+export function useVouchers<Value>(read: (state: VoucherState) => Value): Value {
+  return useStore(useStores().vouchers, read)
 }

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { probeCalendar } from '../api/calendar.ts'
 import type { ApiClient } from '../api/client.ts'
+import { probeDocumentInbox } from '../api/documentInbox.ts'
 import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { Capabilities, Capability } from './menu.ts'
@@ -8,9 +9,11 @@ import type { Capabilities, Capability } from './menu.ts'
 /** Asks whether the account has something in this company. A rejection leaves that open. */
 type Probe = (client: ApiClient, company: string) => Promise<boolean>
 
-const probes: Partial<Record<Capability, Probe>> = {
+type Probes = Partial<Record<Capability, Probe>>
+const probes: Probes = {
   admin: async client => (await client.get<{ isSuperAdmin?: boolean }>('/api/me')).isSuperAdmin === true,
   calendar: probeCalendar,
+  documents: probeDocumentInbox,
 }
 
 /** These are known by the store of the same name in `companions.ts`. What has neither store nor probe is never on. */
@@ -18,13 +21,18 @@ const features = ['drive', 'vault'] as const satisfies readonly Capability[]
 
 /** Null: not known yet. */
 type Feature = { subscribe(listener: (state: { supported: boolean | null }) => void): unknown }
-type Features = Partial<Record<(typeof features)[number], Feature>>
+type Features = Partial<Record<(typeof features)[number], Feature>> & {
+  /** Keeps what it reads when it is asked, since that is much. */
+  vouchers?: { getState(): { probe(company: string): Promise<boolean> } }
+}
 
 /** What the account may use. Missing: not known yet. */
 export type CapabilitiesStore = StoreApi<Capabilities>
 
 export function createCapabilitiesStore(chat: ChatStore, stores: Features = {}): CapabilitiesStore {
   const store = createStore<Capabilities>(() => ({}))
+  const { vouchers } = stores
+  const asked: Probes = { ...probes, ...(vouchers && { vouchers: (_client, company) => vouchers.getState().probe(company) }) }
 
   async function ask(capability: Capability, probe: Probe): Promise<void> {
     const { client, company } = chat.getState()
@@ -41,9 +49,9 @@ export function createCapabilitiesStore(chat: ChatStore, stores: Features = {}):
   }
   onCompanyChange(chat, company => {
     // What is offered in one company says nothing about the next.
-    store.setState(Object.fromEntries(Object.keys(probes).map(capability => [capability, undefined])))
+    store.setState(Object.fromEntries(Object.keys(asked).map(capability => [capability, undefined])))
     if (!company) return
-    for (const [capability, probe] of Object.entries(probes)) void ask(capability as Capability, probe)
+    for (const [capability, probe] of Object.entries(asked)) void ask(capability as Capability, probe)
   })
   return store
 }
