@@ -9,6 +9,7 @@ import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments } from './attachments/queue.ts'
 import { createScreenRecordingStore } from './attachments/screenRecording.ts'
+import { createBankStore } from './bank/bankStore.ts'
 import { createCalendarStore } from './calendar/calendarStore.ts'
 import { createLinkCards } from './cards/linkCards.ts'
 import { createPostActions } from './cards/postActions.ts'
@@ -84,6 +85,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     assistant: createAssistantStore(chat),
     attachmentLinks,
     attachments,
+    bank: createBankStore(chat, { notices }),
     calendar: createCalendarStore(chat),
     calls,
     catchUp: createCatchUp(chat),

@@ -1,3 +1,4 @@
+import { openPayment } from '../chat-core/bank/opening.ts'
 import { openDriveFile } from '../chat-core/drive/opening.ts'
 import { useOpenLink } from './openLink.ts'
 import { useStores, type Stores } from './stores.tsx'
@@ -10,6 +11,7 @@ type Opener = (stores: Stores, thing: Thing) => void
 /** What each section opens. A kind without a line here leads to the web. */
 const openers: Partial<Record<Thing['kind'], Opener>> = {
   document: (stores, { id }) => openDriveFile(stores, id),
+  payment: openPayment,
 }
 
 export function useOpenThing(): (thing: Thing) => void {

@@ -1,6 +1,7 @@
 import { createContext, use, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { AssistantState } from '../chat-core/assistant/state.ts'
+import type { BankState } from '../chat-core/bank/bankStore.ts'
 import type { CalendarState } from '../chat-core/calendar/calendarStore.ts'
 import type { ChatState, ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { ComposerStore } from '../chat-core/chat/composer.ts'
@@ -90,4 +91,9 @@ export function useInbox<Value>(read: (state: DocumentInboxState) => Value): Val
 /** Like `useChat`, for what waits for a company's books. */
 export function useVouchers<Value>(read: (state: VoucherState) => Value): Value {
   return useStore(useStores().vouchers, read)
+}
+
+/** Like `useChat`, for a company's accounts and payments. */
+export function useBank<Value>(read: (state: BankState) => Value): Value {
+  return useStore(useStores().bank, read)
 }

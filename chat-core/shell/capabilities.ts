@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { probeBank } from '../api/bank.ts'
 import { probeCalendar } from '../api/calendar.ts'
 import type { ApiClient } from '../api/client.ts'
 import { probeDocumentInbox } from '../api/documentInbox.ts'
@@ -14,6 +15,7 @@ const probes: Probes = {
   admin: async client => (await client.get<{ isSuperAdmin?: boolean }>('/api/me')).isSuperAdmin === true,
   calendar: probeCalendar,
   documents: probeDocumentInbox,
+  pay: probeBank,
 }
 
 /** These are known by the store of the same name in `companions.ts`. What has neither store nor probe is never on. */

@@ -13,6 +13,7 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   inbox: later(() => import('../mail/InboxScreen.tsx'), 'InboxScreen'),
   meet: later(() => import('../meetings/MeetingsScreen.tsx'), 'MeetingsScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
+  pay: later(() => import('../bank/BankScreen.tsx'), 'BankScreen'),
   vault: later(() => import('../vault/VaultScreen.tsx'), 'VaultScreen'),
 }
 

@@ -1,9 +1,10 @@
 import { useEffect, useMemo } from 'react'
 import { useStore } from 'zustand'
+import { hasBank } from '../../chat-core/bank/bankStore.ts'
 import { companyFolders, type CompanyFolder } from '../../chat-core/shell/companies.ts'
 import { canStay, navigationOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
 import { hasGlyph } from '../icons/index.ts'
-import { useChat, useMail, useShell, useStores } from '../stores.tsx'
+import { useBank, useChat, useMail, useShell, useStores } from '../stores.tsx'
 import { hasScreen } from './unbuilt.ts'
 
 /** The places that the company's menu names, that the account may use and that have a screen. */
@@ -18,7 +19,11 @@ export function useNavigation(): Navigation {
 export function useTabGuard(navigation: Navigation): void {
   const { capabilities, shell } = useStores()
   const tab = useShell(state => state.tab)
-  const isHere = useStore(capabilities, known => canStay(tab, navigation, known))
+  const home = useChat(state => state.company)
+  const known = useStore(capabilities)
+  // An open payment may be of another company than the chat's.
+  const pay = useBank(state => hasBank(state, home, known.pay))
+  const isHere = canStay(tab, navigation, { ...known, pay })
   useEffect(() => {
     if (!isHere) shell.getState().setTab('chats')
   }, [shell, isHere])

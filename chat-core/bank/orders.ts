@@ -1,0 +1,85 @@
+import { approvePayments, fetchPayment, type Payment, type PaymentApproval } from '../api/bank.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import { sameAccount } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { sleep, type Clock } from '../clock.ts'
+import { bankErrorText } from './formats.ts'
+import { paymentStatusClass, paymentStatusText } from './payments.ts'
+
+type Order = {
+  company: string
+  paymentId: string
+  /** As the person saw it when they pressed the button. */
+  status: Payment['status']
+}
+type Notice = { text: string; tone: 'info' | 'error' }
+export type Outcome = {
+  notice: Notice
+  /** Missing when the bank has the order, but its answer was lost. */
+  approval?: PaymentApproval
+}
+
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 15_000
+
+/**
+ * Sends payments to the bank, each once. The server has no key by which it could know an order again; so after one without
+ * an answer, the payment itself has to tell whether the bank has it, before anybody may send it again.
+ */
+export function createOrders(chat: ChatStore, clock: Clock) {
+  /** Payments whose last order got no answer and left no trace, by company and id. It may still arrive. */
+  const doubtful = new Set<string>()
+
+  /** The payment as it is now, however long the line is dead. Null when nobody will tell us. */
+  async function read({ company, paymentId }: Order): Promise<Payment | null> {
+    const isSameAccount = sameAccount(chat.getState)
+    for (let pause = FIRST_PAUSE_MS; isSameAccount(); pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+      const { client } = chat.getState()
+      try {
+        const payment = (await fetchPayment(client, company, paymentId))?.payment
+        if (payment) return payment
+      } catch (error) {
+        if (!mayPass(error)) return null
+      }
+      await sleep(clock, Math.max(pause, client.gate.rateLimitRemaining()))
+    }
+    return null
+  }
+
+  /** What came of an order that the payment itself shows, or null while it shows none. */
+  async function findTrace(order: Order): Promise<Outcome | null> {
+    const payment = await read(order)
+    if (!payment || payment.status === order.status) return null
+    const isRefused = paymentStatusClass(payment.status) === 'bad'
+    return { notice: isRefused ? { text: paymentStatusText(payment.status), tone: 'error' } : sent }
+  }
+
+  return {
+    /** Never rejects. `onDoubt` hears what to say while it is unclear whether the bank has the order. */
+    async send(order: Order, onDoubt: (notice: Notice) => void): Promise<Outcome> {
+      const { company, paymentId } = order
+      const key = `${company}:${paymentId}`
+      const trace = doubtful.has(key) ? await findTrace(order) : null
+      doubtful.delete(key)
+      if (trace) return trace
+      try {
+        return { approval: await approvePayments(chat.getState().client, company, [paymentId]), notice: sent }
+      } catch (error) {
+        const failed: Outcome = { notice: { text: bankErrorText(error, 'Godkjenningen ble ikke sendt.'), tone: 'error' } }
+        if (!isUnanswered(error)) return failed
+        onDoubt({ text: 'Vi fikk ikke svar, og ser etter om banken har fått godkjenningen …', tone: 'info' })
+        const lateTrace = await findTrace(order)
+        if (!lateTrace) doubtful.add(key)
+        return lateTrace ?? failed
+      }
+    },
+    forget: () => doubtful.clear(),
+  }
+}
+
+const sent: Notice = { text: 'Sendt til banken. Fullfør signeringen hvis banken ber om det.', tone: 'info' }
+
+const isUnanswered = (error: unknown) => error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)
+
+/** A lost login is being repaired while we wait. */
+const mayPass = (error: unknown) => error instanceof ZeltoHttpError && (error.isTransient || error.status === 401)

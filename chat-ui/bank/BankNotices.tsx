@@ -1,0 +1,22 @@
+import type { BankNotice } from '../../chat-core/bank/bankStore.ts'
+import { bankConnectionState, bankConnectionTexts } from '../../chat-core/bank/formats.ts'
+import { classes, ErrorLine } from '../kit/index.ts'
+import { useBank } from '../stores.tsx'
+import styles from './bank.module.css'
+
+export function BankNoticeBanner({ text, tone }: BankNotice) {
+  return <p className={classes(styles.banner, tone === 'error' && styles.badBanner)}>{text}</p>
+}
+
+/** Stands above every view: whether the bank still tells the company anything, and what went wrong. */
+export function BankConnectionNote() {
+  const connection = useBank(state => bankConnectionState(state.summary))
+  const error = useBank(state => state.error)
+  const text = bankConnectionTexts[connection]
+  return (
+    <>
+      {text && <BankNoticeBanner text={text} tone={connection === 'unconfigured' ? 'error' : 'info'} />}
+      <ErrorLine text={error} />
+    </>
+  )
+}
