@@ -29,7 +29,7 @@ export function handOff(name: string, link: string): Markup {
     </script>`
 }
 
-export function page(c: Call, content: Markup, status: 200 | 401 = 200, title = 'Logg inn') {
+export function page(c: Call, content: Markup, status: 200 | 401 | 404 = 200, title = 'Logg inn') {
   c.header('Cache-Control', 'no-store')
   c.header('X-Frame-Options', 'DENY')
   return c.html(

@@ -1,0 +1,172 @@
+import { expect, test } from 'vitest'
+import type { BankSummary } from '../api/bank.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import { createWire, INGRID } from '../chat/testing/client.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import { createBankStore, hasBank } from './bankStore.ts'
+import {
+  accountLabel, bankErrorText, bookedBalancesByCurrency, entryCounterparty, entryDirection, fetchedAgoText,
+} from './formats.ts'
+
+const office = withWorkspace()
+
+async function openBank() {
+  const wire = createWire(office.workspace, INGRID)
+  const sent: { query: string; body: any }[] = []
+  const chat = await office.signIn(INGRID, {
+    fetch: (url, init) => {
+      if (init.method === 'POST' && url.includes('/approve')) sent.push({ query: new URL(url).search, body: JSON.parse(String(init.body)) })
+      return wire.fetch(url, init)
+    },
+  })
+  await eventually(() => expect(chat.getState().companies.length).toBeGreaterThan(0))
+  await chat.getState().selectCompany('solbakken')
+  const notices = createNoticeStore()
+  const store = createBankStore(chat, {
+    notices,
+    clock: { now: Date.now, setTimeout: run => setTimeout(run, 5), clearTimeout: timer => clearTimeout(timer as never) },
+  })
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  return { bank: store.getState, chat, sent, store, told, wire }
+}
+
+const slowly = (path: string, more: object = {}) => office.workspace.faults.add({ path, delay: 80, times: 1, ...more })
+const approvalsAtBank = () => office.workspace.core.db.all('SELECT * FROM payment_approvals').length
+const SENT = 'Sendt til banken. Fullfør signeringen hvis banken ber om det.'
+
+test('a payment keeps its company, whatever the other one answers', async () => {
+  const { bank, chat, sent } = await openBank()
+  // Both companies have a payment of this name.
+  office.workspace.core.db.run(`UPDATE payments SET payment_id = 'kaffe' WHERE payment_id = 'dekk'`)
+  slowly('/summary')
+  const summary = bank().refresh({ company: 'solbakken' })
+  await bank().openPayment('kaffe', { company: 'fjordfrakt' })
+  await Promise.all([summary, bank().approve('kaffe')])
+  expect(sent).toEqual([{ query: '?company=fjordfrakt', body: { company: 'fjordfrakt', payment_ids: ['kaffe'] } }])
+  expect(bank()).toMatchObject({ company: 'fjordfrakt', summary: null, loading: false, approval: { status: 'Venter på signering' } })
+  await eventually(() => expect(bank().payment).toMatchObject({ to_name: 'Dekkhuset', status: 'PDNG' }))
+  expect([hasBank(bank(), 'solbakken', false), chat.getState().company]).toEqual([true, 'solbakken'])
+  bank().closePayment()
+  await bank().refresh()
+  expect(bank()).toMatchObject({ company: 'fjordfrakt', summary: { connection: { connected: false } } })
+})
+
+test('a payment whose approval got no answer tells by itself whether the bank has it', async () => {
+  const { bank, sent, wire } = await openBank()
+  await bank().openPayment('kaffe', { company: 'solbakken' })
+  office.workspace.faults.add({ path: '/approve', cut: true, times: 1 })
+  // Nor does the first question get through.
+  office.workspace.faults.add({ path: '/payments/kaffe', status: 503, times: 1 })
+  await bank().approve('kaffe')
+  expect(bank()).toMatchObject({ approving: false, approval: null, notice: { text: SENT, tone: 'info' } })
+  await bank().approve('kaffe')
+  expect(bank().approval?.sca?.url).toContain('/bank/signering/')
+  expect([sent.length, approvalsAtBank()]).toEqual([2, 1])
+
+  // This one never arrived, and the next press looks once more before it sends.
+  await bank().openPayment('strom-april')
+  office.workspace.faults.add({ path: '/approve', status: 502, body: '<html>Bad gateway</html>', times: 1 })
+  await bank().approve('strom-april')
+  expect(bank().notice).toEqual({ text: 'Godkjenningen ble ikke sendt.', tone: 'error' })
+  wire.calls.length = 0
+  await bank().approve('strom-april')
+  expect(wire.calls.slice(0, 2).map(call => call.split('/').at(-1))).toEqual(['strom-april', 'approve'])
+  expect(approvalsAtBank()).toBe(2)
+})
+
+test('one approval at a time, and its result finds the person', async () => {
+  const { bank, chat, sent, told } = await openBank()
+  await bank().openPayment('kaffe', { company: 'solbakken' })
+  slowly('/approve')
+  const approving = [bank().approve('kaffe'), bank().approve('kaffe')]
+  bank().closePayment()
+  await bank().openPayment('strom-april')
+  await Promise.all(approving)
+  expect(sent).toHaveLength(1)
+  expect(bank()).toMatchObject({ paymentId: 'strom-april', approval: null, notice: null, approving: false })
+  expect(told()).toEqual([`Kaffebrenneriet Nord, 7 272,60 NOK: ${SENT}`])
+
+  // With nothing in the way, the payment comes back with what became of it.
+  slowly('/approve')
+  const second = bank().approve('strom-april')
+  bank().closePayment()
+  await second
+  expect(bank()).toMatchObject({ paymentId: 'strom-april', approval: { status: 'Venter på signering' }, notice: { text: SENT } })
+
+  // Another company is on the screen by then, and stays there.
+  await bank().openPayment('egg-uke-1')
+  slowly('/approve')
+  const third = bank().approve('egg-uke-1')
+  await chat.getState().selectCompany('fjordfrakt')
+  await bank().refresh({ company: 'fjordfrakt' })
+  await third
+  expect(bank()).toMatchObject({ company: 'fjordfrakt', paymentId: null, approving: false })
+  expect(told().at(-1)).toContain('Nedre Gard Egg')
+})
+
+test('balances follow what the bank does, and stay when nobody answers', async () => {
+  const { bank } = await openBank()
+  await bank().refresh({ company: 'solbakken' })
+  const before = bank().summary!
+  await bank().refresh()
+  expect(bank().summary).toBe(before)
+
+  await bank().openPayment('internett')
+  await bank().approve('internett')
+  await eventually(() => expect(bank().payment?.status).toBe('ACSP'))
+  office.workspace.core.clock.advance(30_000)
+  await bank().refreshApproval()
+  expect(bank()).toMatchObject({ payment: { status: 'ACSC' }, approval: { status: 'Signert' }, notice: null })
+  const booked = (summary: BankSummary) => Number(summary.accounts[0]!.balance_booked)
+  await eventually(() => expect(booked(before) - booked(bank().summary!)).toBeCloseTo(1496.25))
+
+  const now = bank().summary
+  for (const fault of [{ status: 503 }, { status: 200, body: {} }]) {
+    office.workspace.faults.add({ path: '/summary', times: 1, ...fault })
+    await bank().refresh()
+    expect(bank().summary).toBe(now)
+    expect(bank().error).toBe(fault.status === 503 ? 'Bestilt feil.' : 'Kunne ikke hente banken. Prøv igjen.')
+  }
+})
+
+test.each([
+  [null, 'aldri hentet'], ['x', 'aldri hentet'], [1, 'nå nettopp'], [-5, 'nå nettopp'], [59, 'for 59 min siden'],
+  [90, 'for 1 t siden'], [24 * 60, 'for 1 d siden'], [8 * 24 * 60, '2. jan.'],
+])('%s minutes old: %s', (age, text) => {
+  const now = new Date('2026-01-10T12:00:00Z')
+  const time = typeof age === 'number' ? new Date(now.getTime() - age * 60_000).toISOString() : age
+  expect(fetchedAgoText(time, now)).toBe(text)
+})
+
+test('accounts and entries are named as well as they can be', () => {
+  expect([
+    accountLabel({ ztl_account_id: 'a', name: 'Drift', iban: 'NO 12 3456' }),
+    accountLabel({ ztl_account_id: 'a', bban: '123' }),
+    accountLabel({ ztl_account_id: 'a', bban: '1234 56 78901' }),
+  ]).toEqual(['Drift · •••• 3456', 'Konto', '•••• 8901'])
+  const names = { debtor_name: 'Fra', creditor_name: 'Til' }
+  expect([
+    { ...names, signed_amount: '250' },
+    { ...names, signed_amount: -1, entry_type: 'credit' },
+    { ...names, entry_type: 'credit' },
+    { creditor_name: ' ', purpose_text: 'Lønn' },
+    {},
+  ].map(entry => `${entryDirection(entry)} ${entryCounterparty(entry)}`)).toEqual([
+    'in Fra', 'out Til', 'in Fra', 'unknown Lønn', 'unknown Ukjent motpart',
+  ])
+  const account = (currency: string, balance_booked: string | number | null) => ({ ztl_account_id: currency, currency, balance_booked })
+  const accounts = [account('nok', null), account('NOK', '10.5'), account('eur', null), account('NOK', 2)]
+  const sums = { accounts, entries: [], payments: [] }
+  expect(bookedBalancesByCurrency(sums)).toEqual([{ currency: 'EUR', booked: null }, { currency: 'NOK', booked: 12.5 }])
+  const totals = { balances_by_currency: [{ currency: ' sek ', booked: '7' }, { currency: null, booked: 1 }] }
+  expect(bookedBalancesByCurrency({ ...sums, totals })).toEqual([{ currency: 'SEK', booked: 7 }])
+})
+
+test.each([
+  [new ZeltoHttpError(409, 'x', { message: ' Sperret. ', error: 'y' }), 'Sperret.'],
+  [new ZeltoHttpError(400, 'Ugyldig.', { error: 'Ugyldig.' }), 'Ugyldig.'],
+  [new ZeltoHttpError(0, 'The server did not answer in time'), 'Gikk ikke.'],
+  [new ZeltoHttpError(502, '<html>', { error: '<html>' }), 'Gikk ikke.'],
+  [new Error('Mangler selskap for banken.'), 'Mangler selskap for banken.'],
+])('%s is told as "%s"', (error, text) => expect(bankErrorText(error, 'Gikk ikke.')).toBe(text))
