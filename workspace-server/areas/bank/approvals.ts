@@ -110,7 +110,7 @@ export function createApprovals({ clock, db }: Core, ledger: Ledger) {
             due.payment_id,
           )
           db.run('UPDATE bank_accounts SET balance_at = ? WHERE company = ? AND id = ?', at, due.company, due.account)
-          db.run('UPDATE bank_connections SET synced_at = ? WHERE company = ?', at, due.company)
+          db.run('UPDATE bank_connections SET synced_at = ? WHERE company = ? AND connected', at, due.company)
         })
       }
     },
