@@ -74,6 +74,9 @@ export const KEY_LOG_PUBLIC_KEYS: Readonly<Record<EnvironmentKey, string | null>
   prod: LOCAL_LOG_KEY,
 }
 
+/** Where installed apps look for newer versions, ending with `/updates/<channel>/<system>`. Empty: nowhere. */
+export const UPDATE_FEED: string = ''
+
 /** The identifier under which Windows groups the app's windows and notifications. */
 export const APP_USER_MODEL_ID = 'no.zelto.chat'
 

@@ -2,8 +2,8 @@
  * Parts of the desktop process that are still to be built, each as an object that answers "not offered". Whoever builds
  * one creates it in `main.ts` and deletes it here; the calls are in place already.
  */
-import type { SavedAccount, ScreenshotMode, ScreenshotResult, UpdateState } from '../common/records.ts'
-import type { MenuEntry, WebContents } from './platform.ts'
+import type { SavedAccount } from '../common/records.ts'
+import type { WebContents } from './platform.ts'
 
 export type AbsentControllers = ReturnType<typeof createAbsentControllers>
 
@@ -45,13 +45,6 @@ export function createAbsentControllers() {
       teardown() {},
     },
     linkedFolder: { status: () => ({ folder: null, watching: false, queue: [] }), reset() {}, stop() {} },
-    screenshots: {
-      sweep() {},
-      stop() {},
-      capture: async (_mode: ScreenshotMode): Promise<ScreenshotResult> => ({ ok: false, reason: 'unsupported' }),
-      openSettings: () => false,
-    },
-    updates: { controller: null, state: {} as UpdateState, menuItem: null as MenuEntry | null },
   }
 }
 

@@ -1,11 +1,12 @@
 /** Every request that pages may make of the desktop process, with who answers it. */
-import type { BuildInfo, ScreenshotMode } from '../common/records.ts'
+import type { BuildInfo } from '../common/records.ts'
 import type { AbsentControllers } from './absent.ts'
 import type { Accounts } from './accounts/accounts.ts'
 import type { Attachments } from './attachments.ts'
+import type { Screenshots } from './capture/screenshots.ts'
 import type { Log } from './diagnostics/diagnostics.ts'
 import type { Support } from './diagnostics/support.ts'
-import { answerUpdates } from './diagnostics/updates.ts'
+import { answerUpdates, type Updates } from './diagnostics/updates.ts'
 import type { Platform } from './platform.ts'
 import { environmentKey } from './policy.ts'
 import { normalizeAppearance } from './settings/appearance.ts'
@@ -28,7 +29,7 @@ export function registerChannels(
     attachments: Attachments
     build: BuildInfo
     chat: Pick<MainWindow, 'send' | 'window'>
-    controllers: Pick<AbsentControllers, 'artifacts' | 'room' | 'screenshots' | 'updates'>
+    controllers: Pick<AbsentControllers, 'artifacts' | 'room'> & { screenshots: Screenshots; updates: Updates }
     deepLinks: DeepLinkQueue
     log: Log
     news: PageQueue<NotificationNews>
@@ -108,7 +109,7 @@ export function registerChannels(
     return done
   })
 
-  handle('zelto:screenshot:capture', mode => screenshots.capture(mode as ScreenshotMode))
+  handle('zelto:screenshot:capture', mode => screenshots.capture(mode))
   handle('zelto:screenshot:settings', () => screenshots.openSettings())
 
   handle('zelto:appearance', value =>

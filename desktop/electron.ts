@@ -25,6 +25,7 @@ const platform: Platform = {
   nativeTheme: electron.nativeTheme,
   dialog: {
     showErrorBox: electron.dialog.showErrorBox,
+    showMessageBox: options => electron.dialog.showMessageBox(options),
     showSaveDialog: (window, options) => electron.dialog.showSaveDialog(window as electron.BrowserWindow, options),
   },
   shell: electron.shell,
@@ -34,6 +35,7 @@ const platform: Platform = {
   Notification: electron.Notification,
   clipboard: electron.clipboard,
   ClipboardItem: electron.ClipboardItem,
+  updater: process.platform === 'linux' ? null : electron.autoUpdater,
   powerMonitor: electron.powerMonitor,
   globalShortcut: electron.globalShortcut,
   ShareMenu: electron.ShareMenu,

@@ -3,15 +3,17 @@
  * and the instance lock come before the platform is ready, windows after it.
  */
 import { dirname, join } from 'node:path'
-import { APP_USER_MODEL_ID, LINK_SCHEME } from '../common/settings.ts'
+import { APP_USER_MODEL_ID, LINK_SCHEME, UPDATE_FEED } from '../common/settings.ts'
 import { createAbsentControllers } from './absent.ts'
 import { createAccounts } from './accounts/accounts.ts'
 import { createAttachments } from './attachments.ts'
+import { createScreenshots } from './capture/screenshots.ts'
 import { installScreenShare } from './capture/screenShare.ts'
 import { registerChannels } from './channels.ts'
 import { buildLabel, describeBuild, readBuildStamp } from './diagnostics/buildStamp.ts'
 import { createLogger } from './diagnostics/diagnostics.ts'
 import { createSupport } from './diagnostics/support.ts'
+import { createUpdates } from './diagnostics/updates.ts'
 import { handleUncaughtErrors, messageOf } from './errors.ts'
 import { profileProblem, readLaunch } from './launch.ts'
 import { createLinks, linkFromArgv } from './links.ts'
@@ -20,7 +22,7 @@ import { createApiProxy } from './proxy/apiProxy.ts'
 import { registerProtocol } from './proxy/appScheme.ts'
 import { createFetchUpstream } from './proxy/upstream.ts'
 import { applyAppearance } from './settings/appearance.ts'
-import { createPreferences, showsInMenuBar } from './settings/preferences.ts'
+import { copiesScreenshots, createPreferences, showsInMenuBar } from './settings/preferences.ts'
 import { createShellSettings } from './settings/shellSettings.ts'
 import { installSpellCheck } from './settings/spellCheck.ts'
 import { createBadge } from './system/badge.ts'
@@ -68,10 +70,21 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   const { log } = logger
   handleUncaughtErrors(platform, log)
 
-  const controllers = createAbsentControllers()
   const { resources } = paths
   const picker = join(dirname(paths.preload), 'picker')
   const preferences = createPreferences(join(profile, 'preferences.json'), log)
+  const controllers = {
+    ...createAbsentControllers(),
+    screenshots: createScreenshots({
+      platform,
+      window: () => chat.window(),
+      reveal: () => chat.show(),
+      profile,
+      copies: () => copiesScreenshots(preferences.current),
+      log,
+    }),
+    updates: createUpdates({ platform, feed: UPDATE_FEED, log }),
+  }
   const deepLinks = new DeepLinkQueue()
   const news = new PageQueue<NotificationNews>()
   let quitting = false

@@ -265,6 +265,8 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
   /** Rejects when the page fails to load or the load is aborted. */
   loadURL(url: string): Promise<void>
   show(): void
+  /** Leaves the focus where it is. */
+  showInactive(): void
   hide(): void
   focus(): void
   restore(): void
@@ -273,6 +275,7 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
   removeMenu(): void
   /** Keeps this window above another one. */
   setParentWindow(parent: PlatformWindow | null): void
+  isVisible(): boolean
   isMinimized(): boolean
   isMaximized(): boolean
   isFullScreen(): boolean
@@ -288,6 +291,8 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
 /** One thing on the clipboard, in one or more formats. */
 export interface ClipboardItem {
   readonly types: string[]
+  /** A `Blob`, for a picture. */
+  getType(type: 'image/png'): Promise<unknown>
 }
 
 export interface PlatformImage {
@@ -399,6 +404,8 @@ export interface Platform {
   readonly dialog: {
     showErrorBox(title: string, text: string): void
     showSaveDialog(window: PlatformWindow, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
+    /** Ends when the person has read it. */
+    showMessageBox(options: { message: string; detail: string }): Promise<unknown>
   }
   readonly shell: {
     openExternal(url: string): Promise<void>
@@ -425,11 +432,14 @@ export interface Platform {
   readonly clipboard: {
     readText(): string | Promise<string>
     writeText(text: string): void | Promise<void>
+    read(): Promise<ClipboardItem[]>
     /** Puts all of them there together. */
     write(items: ClipboardItem[]): Promise<void>
     clear(): void | Promise<void>
   }
   readonly ClipboardItem: new (contents: Record<string, Blob>) => ClipboardItem
+  /** Null where the system's own packages bring newer versions. */
+  readonly updater: Updater | null
   readonly powerMonitor: Emitter<{ 'lock-screen': []; suspend: [] }>
   readonly globalShortcut: {
     /** False, or an exception, when another program has the key. */
@@ -438,7 +448,20 @@ export interface Platform {
   }
   /** Only on macOS, as the next. */
   readonly ShareMenu: new (item: { urls: string[] }) => { popup(): void }
-  readonly systemPreferences: { canPromptTouchID(): boolean; promptTouchID(reason: string): Promise<void> }
+  readonly systemPreferences: {
+    canPromptTouchID(): boolean
+    promptTouchID(reason: string): Promise<void>
+    /** `granted`, `denied`, `restricted` or `not-determined`. */
+    getMediaAccessStatus(kind: 'screen'): string
+  }
+}
+
+/** Looks for newer versions of the installed app, and fetches what it finds. */
+export interface Updater
+  extends Emitter<{ 'update-available': []; 'update-not-available': []; error: [error: Error] }> {
+  setFeedURL(options: { url: string }): void
+  getFeedURL(): string
+  checkForUpdates(): void
 }
 
 export type SaveDialogOptions = {

@@ -29,6 +29,7 @@ export function createFakePlatform({
     hasTouchID: true,
     isPerson: true,
     takenKeys: [] as string[],
+    screenPermission: 'granted',
     /** What can be captured, by the system's own ids. */
     sources: ['screen:1:0', 'window:2:0'],
   }
@@ -79,7 +80,12 @@ export function createFakePlatform({
     close = () => void this.emit('closed')
     removeMenu = () => {}
     setParentWindow = () => {}
-    hide = () => record('hide')
+    showInactive = () => record('show behind')
+    isVisible = () => did.findLast(what => ['show', 'show behind', 'hide'].includes(what)) !== 'hide'
+    hide = () => {
+      record('hide')
+      this.emit('hide')
+    }
     isDestroyed = () => false
     isMinimized = () => false
     isFullScreen = () => true
@@ -135,7 +141,10 @@ export function createFakePlatform({
     safeStorage: createFakeStorage(),
     screen: { getPrimaryDisplay: () => area, getAllDisplays: () => [area] },
     nativeTheme: Object.assign(new EventEmitter(), { themeSource: 'system', shouldUseDarkColors: false }),
-    dialog: { showErrorBox() {}, showSaveDialog: async () => ({ canceled: true, filePath: '' }) },
+    dialog: {
+      showErrorBox() {},
+      showMessageBox: async ({ message }: { message: string }) => record(`say ${message}`),
+      showSaveDialog: async () => ({ canceled: true, filePath: '' }) },
     shell: {
       openExternal: async (url: string) => record(`open ${url}`),
       openPath: async () => '',
@@ -159,6 +168,7 @@ export function createFakePlatform({
     clipboard: {
       readText: () => system.clipboard,
       writeText: (text: string) => void (system.clipboard = text),
+      read: async () => [],
       write: async (items: { types: string[] }[]) => void (system.clipboard = items.flatMap(({ types }) => types).join()),
       clear: () => void (system.clipboard = ''),
     },
@@ -168,6 +178,7 @@ export function createFakePlatform({
         this.types = Object.keys(contents)
       }
     },
+    updater: null,
     powerMonitor: new EventEmitter(),
     globalShortcut: {
       register: (key: string) => !system.takenKeys.includes(key),
@@ -181,6 +192,7 @@ export function createFakePlatform({
     },
     systemPreferences: {
       canPromptTouchID: () => system.hasTouchID,
+      getMediaAccessStatus: () => system.screenPermission,
       promptTouchID: async () => {
         if (!system.isPerson) throw new Error('cancelled')
       },

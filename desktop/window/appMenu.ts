@@ -1,7 +1,8 @@
 /** The application menu at work, with the screenshot keys that macOS brings us while another program is in front. */
-import type { AbsentControllers } from '../absent.ts'
+import type { Screenshots } from '../capture/screenshots.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import type { Support } from '../diagnostics/support.ts'
+import type { Updates } from '../diagnostics/updates.ts'
 import type { Platform, PlatformMenu } from '../platform.ts'
 import type { PreferenceStore } from '../settings/preferences.ts'
 import type { ShellSettingsKeeper } from '../settings/shellSettings.ts'
@@ -13,7 +14,7 @@ import { appMenu, SCREENSHOT_CLIPBOARD_SHORTCUT, SCREENSHOT_SHORTCUT } from './m
 export function createAppMenu(options: {
   platform: Pick<Platform, 'app' | 'Menu' | 'globalShortcut' | 'os'>
   chat: Pick<MainWindow, 'send' | 'show' | 'window'>
-  controllers: Pick<AbsentControllers, 'screenshots' | 'updates'>
+  controllers: { screenshots: Screenshots; updates: Updates }
   settings: ShellSettingsKeeper
   preferences: PreferenceStore
   tray: TrayItem

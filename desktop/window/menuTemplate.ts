@@ -16,8 +16,7 @@ export type AppMenuWorld = {
   menuBar: { checked: boolean; toggle: () => void }
   /** Whether the system already brings us these keys. */
   globalKeys: { screenshot: boolean; clipboard: boolean }
-  /** The entry of a part that may not be there. */
-  updates: MenuEntry | null
+  updates: MenuEntry
   drive: MenuEntry
   command: (word: string) => void
   /** Development builds on Electron show how the page is made. */
@@ -32,7 +31,7 @@ export function appMenu(world: AppMenuWorld): MenuEntry[] {
   const isMac = os === 'darwin'
   return [
     { label: 'Zelto Chat', submenu: isMac ? macItems(world) : [...settingsItems(world), separator, { role: 'quit' }] },
-    ...(updates ? [{ label: 'Oppdateringer', submenu: [updates] }] : []),
+    { label: 'Oppdateringer', submenu: [updates] },
     editMenu,
     {
       label: 'Samtale',

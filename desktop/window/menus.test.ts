@@ -37,7 +37,7 @@ test.each<[NodeJS.Platform, string[]]>([
 ])('the app menu on %s has %j', (os, expected) => {
   const { app, rest } = install(os)
   expect(labels(app)).toEqual(expected)
-  expect(labels(rest)).toEqual(['Rediger', 'Samtale', 'Zelto Drive', 'Vis', 'Vindu', 'Hjelp'])
+  expect(labels(rest)).toEqual(['Oppdateringer', 'Rediger', 'Samtale', 'Zelto Drive', 'Vis', 'Vindu', 'Hjelp'])
   expect(app.find(({ id }) => id === 'appearance')!.submenu!.find(({ checked }) => checked)!.label).toBe('Mørk')
 })
 

@@ -12,6 +12,10 @@ export class CopiedItem implements ClipboardItem {
   get types(): string[] {
     return Object.keys(this.contents)
   }
+
+  async getType(type: string): Promise<Blob> {
+    return this.contents[type]!
+  }
 }
 
 /** The system's clipboard, which the engine opens to its pages alone. */
@@ -20,6 +24,7 @@ export function createClipboard(page: () => PageContents): Platform['clipboard']
     readText: () => page().readClipboard(),
     writeText: text => page().evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`),
     clear: () => page().evaluate(`navigator.clipboard.writeText('')`),
+    read: () => Promise.reject(new Error('Only texts can be read here')),
     async write([item]) {
       const picture = (item as CopiedItem).contents['image/png']
       if (!picture) throw new Error('Only pictures can be copied here')

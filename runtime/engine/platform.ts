@@ -227,6 +227,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     nativeTheme: theme,
     dialog: {
       showErrorBox: (title, text) => showErrorBox(booted?.engine, title, text),
+      showMessageBox: async ({ message, detail }) => showErrorBox(booted?.engine, message, detail),
       showSaveDialog: (_window, options) => askWhereToSave(machine().engine, options),
     },
     shell: {

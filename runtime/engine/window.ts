@@ -62,6 +62,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
     this.emit('show')
   }
 
+  showInactive(): void {
+    this.show()
+  }
+
   hide(): void {
     this.#setBounds({ windowState: 'minimized' })
     this.#state = 'minimized'
@@ -98,6 +102,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
 
   /** The newest window lies on top by itself. */
   setParentWindow(): void {}
+
+  isVisible(): boolean {
+    return this.#state !== 'minimized'
+  }
 
   isMinimized(): boolean {
     return this.#state === 'minimized'
