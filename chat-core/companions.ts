@@ -54,6 +54,9 @@ import type { ChatCache } from './storage/chatCache.ts'
 import { createTranslationStore } from './translation/translations.ts'
 import { createVaultStore } from './vault/vaultStore.ts'
 import { createVoucherStore } from './vouchers/voucherStore.ts'
+import { createAiWatchStore } from './workQueues/aiWatchStore.ts'
+import { createCasesStore } from './workQueues/casesStore.ts'
+import { createTicketsStore } from './workQueues/ticketsStore.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
 
@@ -80,6 +83,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
+    aiWatch: createAiWatchStore(chat),
     artifactNews: createArtifactNews(chat, { artifacts }),
     artifacts,
     assistant: createAssistantStore(chat),
@@ -88,6 +92,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     bank: createBankStore(chat, { notices }),
     calendar: createCalendarStore(chat),
     calls,
+    cases: createCasesStore(chat),
     catchUp: createCatchUp(chat),
     chatFlags: createChatFlagsStore(chat, { profile }),
     conversationActions: createConversationActions(chat),
@@ -128,6 +133,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     reactions: createReactions(chat),
     savedMessages: createSavedMessages(chat, { messageActions }),
     screenRecording: createScreenRecordingStore(chat, { attachments }),
+    tickets: createTicketsStore(chat, { cache }),
     translations,
     vault: createVaultStore(chat, { notices }),
     vouchers: createVoucherStore(chat, { notices }),

@@ -19,6 +19,9 @@ import type { ThreadOverlayStore } from '../chat-core/shell/threadOverlays.ts'
 import type { ChatCache } from '../chat-core/storage/chatCache.ts'
 import type { VaultState } from '../chat-core/vault/vaultStore.ts'
 import type { VoucherState } from '../chat-core/vouchers/voucherStore.ts'
+import type { AiWatchState } from '../chat-core/workQueues/aiWatchStore.ts'
+import type { CasesState } from '../chat-core/workQueues/casesStore.ts'
+import type { TicketsState } from '../chat-core/workQueues/ticketsStore.ts'
 
 /** The stores of the page. Screens read the parts that they draw and call actions; nothing else leads to the data. */
 export type Stores = Companions & {
@@ -96,4 +99,19 @@ export function useVouchers<Value>(read: (state: VoucherState) => Value): Value 
 /** Like `useChat`, for a company's accounts and payments. */
 export function useBank<Value>(read: (state: BankState) => Value): Value {
   return useStore(useStores().bank, read)
+}
+
+/** Like `useChat`, for the cases of the channel that is shown in "Arbeid". */
+export function useCases<Value>(read: (state: CasesState) => Value): Value {
+  return useStore(useStores().cases, read)
+}
+
+/** Like `useChat`, for the open ticket and the answer to it. */
+export function useTickets<Value>(read: (state: TicketsState) => Value): Value {
+  return useStore(useStores().tickets, read)
+}
+
+/** Like `useChat`, for what customer service's AI does. */
+export function useAiWatch<Value>(read: (state: AiWatchState) => Value): Value {
+  return useStore(useStores().aiWatch, read)
 }

@@ -36,7 +36,10 @@ import { page } from './areas/signInPage.ts'
 import { streamArea } from './areas/stream.ts'
 import { vaultArea } from './areas/vault/vault.ts'
 import { vouchersArea } from './areas/vouchers/vouchers.ts'
-import { workArea } from './areas/work.ts'
+import { aiWatchArea } from './areas/workQueues/aiWatch.ts'
+import { approvalsArea } from './areas/workQueues/approvals.ts'
+import { casesArea } from './areas/workQueues/cases.ts'
+import { ticketsArea } from './areas/workQueues/tickets.ts'
 import { errorAnswer } from './core/answers.ts'
 import { createClock } from './core/clock.ts'
 import { createCore, type App, type Areas, type Core, type Example } from './core/core.ts'
@@ -67,9 +70,12 @@ const AREAS: Areas = {
   artifactsArea,
   cardsArea,
   ordersArea,
-  workArea,
   documentsArea,
   vouchersArea,
+  approvalsArea,
+  casesArea,
+  ticketsArea,
+  aiWatchArea,
   bankArea,
   calendarArea,
   screensArea,

@@ -63,6 +63,12 @@ export const formatDate = (date: Date) => `${date.getDate()}.${date.getMonth() +
 /** "05.03.2025, 14:30". */
 export const formatDateAndClock = (date: Date) => `${dayAndMonth(date)}.${date.getFullYear()}, ${clock(date)}`
 
+/** "05.03.25, 14:30". */
+export function caseTimeText(time: Time): string {
+  const date = read(time)
+  return date ? `${dayAndMonth(date)}.${twoDigits(date.getFullYear() % 100)}, ${clock(date)}` : ''
+}
+
 /** "05.03". */
 export const dayAndMonth = (date: Date) => `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}`
 

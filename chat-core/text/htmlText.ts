@@ -50,6 +50,10 @@ export function htmlToText(html: string): string {
   return pieces.join('').split('\n').map(line => line.trimEnd()).join('\n').trim()
 }
 
+/** The same for a text of which nobody says whether it is HTML. Without any element its line breaks count. */
+export const readableText = (text: string): string =>
+  htmlToText(/<\/?[a-z][^>]*>/i.test(text) ? text : text.replaceAll('\n', '<br>'))
+
 const ITEM = '- '
 const HIDDEN = new Set(['SCRIPT', 'STYLE', 'TITLE', 'TEMPLATE', 'NOSCRIPT'])
 const CELLS = new Set(['TD', 'TH'])

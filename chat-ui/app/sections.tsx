@@ -10,7 +10,7 @@ import { Wall } from './Wall.tsx'
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
   calendar: later(() => import('../calendar/CalendarScreen.tsx'), 'CalendarScreen'),
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
-  inbox: later(() => import('../mail/InboxScreen.tsx'), 'InboxScreen'),
+  inbox: later(() => import('./WorkScreen.tsx'), 'WorkScreen'),
   meet: later(() => import('../meetings/MeetingsScreen.tsx'), 'MeetingsScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
   pay: later(() => import('../bank/BankScreen.tsx'), 'BankScreen'),

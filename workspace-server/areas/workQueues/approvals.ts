@@ -1,7 +1,7 @@
-import { ENVIRONMENTS } from '../../common/settings.ts'
-import { Refusal } from '../core/answers.ts'
-import type { Area, Call } from '../core/core.ts'
-import { optionalText, readBody, text, type Body } from '../core/request.ts'
+import { ENVIRONMENTS } from '../../../common/settings.ts'
+import { Refusal } from '../../core/answers.ts'
+import type { Area, Call } from '../../core/core.ts'
+import { optionalText, readBody, text, type Body } from '../../core/request.ts'
 
 type Approval = {
   id: string
@@ -16,7 +16,7 @@ type Approval = {
 const BASE = '/api/cs/approvals/:id'
 
 /** Replies to customers that wait for somebody to say yes. */
-export const workArea: Area = {
+export const approvalsArea: Area = {
   tables: `
 CREATE TABLE IF NOT EXISTS approvals (
   id TEXT PRIMARY KEY, company TEXT NOT NULL, title TEXT NOT NULL, status TEXT NOT NULL, decided_by TEXT,
@@ -69,7 +69,7 @@ CREATE TABLE IF NOT EXISTS approvals (
     webPages.add('/kundeservice', 'Kundeservice')
   },
 
-  sample({ clock, db }, { email, say }) {
+  sample({ clock, conversations, db }, { conversation, email, say, size }) {
     const hoursAgo = (hours: number) => clock.iso(clock.now() - hours * 3_600_000)
     const draft = [
       'Hei Vilde!',
@@ -102,18 +102,52 @@ CREATE TABLE IF NOT EXISTS approvals (
         },
       },
     }
-    db.run(
-      `INSERT INTO approvals (id, company, title, status, payload) VALUES (?, 'fjordfrakt', ?, 'pending', ?)`,
-      'pakke-48210',
-      'Svar om en pakke som står stille',
-      JSON.stringify(payload),
-    )
+    const add = (id: string, title: string, about: typeof payload) =>
+      db.run(
+        `INSERT INTO approvals (id, company, title, status, payload) VALUES (?, 'fjordfrakt', ?, 'pending', ?)`,
+        id,
+        title,
+        JSON.stringify(about),
+      )
+    add('pakke-48210', 'Svar om en pakke som står stille', payload)
     say('Ruter i dag', email('Sofie'), {
       clientToken: 'example-approval',
       body: [
         'Kaffemaskinen til Kafé Måken står stille på terminalen.',
         'Godkjenn eller avvis:',
         `${ENVIRONMENTS.stage}/kundeservice?approval=pakke-48210&client=fjordfrakt`,
+      ].join('\n'),
+    })
+    if (size === 'small') return
+
+    const delivered = 'Hei Torunn!\n\nPakken ble levert i går, og naboen tok imot den.\n\nHilsen Fjordfrakt'
+    add('pakke-48211', 'Svar om en pakke som er levert', {
+      object_id: '48211',
+      reply_text: delivered,
+      context: {
+        'ticket.id': '48211',
+        'ticket.properties.subject': 'Pakken er ikke her',
+        'ticket.properties.hs_primary_company': 'Torunn Giske',
+        'shipment': {
+          ...payload.context.shipment,
+          outcome: 'delivered',
+          parcel: '370 7224 0111',
+          status: 'Levert',
+          hours_since_event: 20,
+          events: [{ at: hoursAgo(20), status: 'delivered', description: 'Levert til nabo', city: 'Ålesund' }],
+        },
+      },
+    })
+    const [sofie, tariq] = [email('Sofie'), email('Tariq')]
+    if (!conversation('Kundeservice')) {
+      conversations.create(sofie, { company: 'fjordfrakt', kind: 'group', title: 'Kundeservice', members: [tariq] })
+    }
+    say('Kundeservice', tariq, {
+      clientToken: 'example-approval-2',
+      body: [
+        'Denne kan du ta, Sofie.',
+        'Godkjenn eller avvis:',
+        `${ENVIRONMENTS.stage}/kundeservice?approval=pakke-48211&client=fjordfrakt`,
       ].join('\n'),
     })
   },

@@ -1,0 +1,46 @@
+import { useRef } from 'react'
+import type { WorkItem } from '../../chat-core/api/cases.ts'
+import { ErrorLine, PillButton, ScrollArea, Spinner, Text, useFocusInside } from '../kit/index.ts'
+import { useCases, useStores } from '../stores.tsx'
+import styles from './workQueues.module.css'
+
+type CaseViewProps = { item: WorkItem; onBack: () => void; onPortal: () => void }
+
+/** A case to be read. It is answered in the browser. */
+export function CaseView({ item, onBack, onPortal }: CaseViewProps) {
+  const { cases } = useStores()
+  const text = useCases(state => state.text)
+  const hasFailed = useCases(state => state.textFailed)
+  const screen = useRef<HTMLElement>(null)
+  useFocusInside(screen)
+  return (
+    <article ref={screen} className={styles.over} aria-label={item.title} tabIndex={-1}>
+      <div className={styles.buttons}>
+        <PillButton icon="back" label="Tilbake til oversikten" onPress={onBack} />
+      </div>
+      <CaseTitle item={item} />
+      {hasFailed
+        ? (
+          <div className={styles.failed}>
+            <ErrorLine text="Kunne ikke hente historikken." />
+            <PillButton label="Prøv igjen" onPress={() => void cases.getState().loadText()} />
+          </div>
+        )
+        : text === null
+          ? <div className={styles.end}><Spinner size={24} /></div>
+          : <ScrollArea label="Historikk" className={styles.text}>{text}</ScrollArea>}
+      <div className={styles.buttons}>
+        <PillButton label="Behandle og svar i kundeservice ↗" onPress={onPortal} />
+      </div>
+    </article>
+  )
+}
+
+export function CaseTitle({ item, time }: { item: WorkItem; time?: string }) {
+  return (
+    <header className={styles.title}>
+      <Text as="h2" size="sectionTitle">{item.title}</Text>
+      <Text size="secondary" tone="muted">{[item.sender, item.status, time].filter(Boolean).join(' · ')}</Text>
+    </header>
+  )
+}
