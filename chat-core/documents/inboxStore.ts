@@ -62,6 +62,8 @@ export type DocumentInboxState = InboxFields & {
   show(company: string): Promise<void>
   /** Quiet: what is on the screen stays until the answer comes. */
   refresh(options?: { quiet?: boolean }): Promise<void>
+  /** What a screen does now and then. It stays away while the server wants to be left alone. */
+  keepFresh(): void
   setTab(tab: InboxTab): void
   setQuery(q: string): void
   page(direction: 1 | -1): void
@@ -142,6 +144,10 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
         // It has gone on since it was opened, or stands elsewhere now.
         const row = rows.find(({ document_id }) => document_id === openId)
         if (!row || row.updated_at !== detail.document?.updated_at) void get().open(openId, { quiet: true })
+      },
+
+      keepFresh() {
+        if (!client().gate.isRateLimited()) void get().refresh({ quiet: true })
       },
 
       setTab(tab) {

@@ -46,6 +46,8 @@ export type VoucherState = VoucherFields & {
   /** The screen shows this company from now on. Another one begins anew. */
   show(company: string): Promise<void>
   refresh(options?: { quiet?: boolean }): Promise<void>
+  /** What a screen does now and then. It stays away while the server wants to be left alone. */
+  keepFresh(): void
   /** Choosing the chosen one shows all again. */
   setStatus(status: VoucherBucket | null): void
   open(doc: string): Promise<void>
@@ -112,6 +114,10 @@ export function createVoucherStore(chat: ChatStore, { notices, clock = systemClo
         if (listing !== mine) return
         set({ loading: false, error: voucherErrorText(error, 'Vi kunne ikke hente køen. Prøv igjen.') })
       }
+    },
+
+    keepFresh() {
+      if (!client().gate.isRateLimited()) void get().refresh({ quiet: true })
     },
 
     setStatus: status => set({ status: status === get().status ? null : status }),

@@ -9,6 +9,7 @@ import { Wall } from './Wall.tsx'
 /** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
   calendar: later(() => import('../calendar/CalendarScreen.tsx'), 'CalendarScreen'),
+  documents: later(() => import('../documentInbox/DocumentInboxScreen.tsx'), 'DocumentInboxScreen'),
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
   inbox: later(() => import('./WorkScreen.tsx'), 'WorkScreen'),
   meet: later(() => import('../meetings/MeetingsScreen.tsx'), 'MeetingsScreen'),

@@ -6,15 +6,17 @@ import styles from './documents.module.css'
 
 export type LoadDocument = (signal: AbortSignal) => Promise<LoadedDocument>
 
-const unreadablePdfText = 'Kunne ikke vise PDF-en her. Bruk «Last ned» for å åpne den.'
+const unreadableText = 'Kunne ikke vise PDF-en her. Bruk «Last ned» for å åpne den.'
 
 /**
  * A stored picture or PDF, as large as the place that it gets. `load` fetches it and rejects with a text for the person;
  * pass the same function for as long as the same document shall be shown.
  */
-export function DocumentView({ load, label, isSmall }: {
+export function DocumentView({ load, label, isSmall, unreadable = unreadableText }: {
   load: LoadDocument
   label: string
+  /** In place of a PDF that is none. */
+  unreadable?: string
   /** There is no room for buttons that zoom and turn pages. */
   isSmall?: boolean
 }) {
@@ -23,7 +25,7 @@ export function DocumentView({ load, label, isSmall }: {
   return (
     <div className={styles.view}>
       {!document && <Waiting />}
-      {document?.type === 'application/pdf' && <Pdf key={document.url} {...{ document, label, isSmall }} />}
+      {document?.type === 'application/pdf' && <Pdf key={document.url} {...{ document, label, isSmall, unreadable }} />}
       {document?.type.startsWith('image/') && <Picture key={document.url} document={document} label={label} />}
     </div>
   )
@@ -47,13 +49,14 @@ function Picture({ document: { url }, label }: { document: LoadedDocument; label
 }
 
 /** The engine's own viewer, without its column of small pages. */
-function Pdf({ document: { url, isSound }, label, isSmall }: {
+function Pdf({ document: { url, isSound }, label, isSmall, unreadable }: {
   document: LoadedDocument
   label: string
+  unreadable: string
   isSmall?: boolean
 }) {
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>(isSound ? 'loading' : 'failed')
-  if (state === 'failed') return <DocumentNote text={unreadablePdfText} />
+  if (state === 'failed') return <DocumentNote text={unreadable} />
   return (
     <>
       <iframe

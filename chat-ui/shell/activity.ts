@@ -105,7 +105,8 @@ export function useSecureKeys(storage: KeyStorage, deviceName: string, platform:
   }, [chat, secure, storage, deviceName, platform, ready, baseUrl, me])
 }
 
-function useInterval(running: boolean, ms: number, run: () => void): void {
+/** Runs it again and again while `running`. */
+export function useInterval(running: boolean, ms: number, run: () => void): void {
   const tick = useEffectEvent(run)
   useEffect(() => {
     if (!running) return

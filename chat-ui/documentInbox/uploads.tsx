@@ -1,0 +1,61 @@
+import { inboxFileTypes } from '../../chat-core/documents/uploading.ts'
+import { PillButton, Text } from '../kit/index.ts'
+import { pickFiles } from '../pickFiles.ts'
+import { useInbox, useStores } from '../stores.tsx'
+import styles from './inbox.module.css'
+
+export const uploadHint = 'PDF eller bilde (JPG, PNG, WebP)'
+
+/** Lets the person choose files for the company that is on the screen now. */
+export function usePickAndUpload(): () => void {
+  const { documentInbox } = useStores()
+  return () => {
+    const { company } = documentInbox.getState()
+    void pickFiles(inboxFileTypes).then(files => documentInbox.getState().upload(files, company || undefined))
+  }
+}
+
+export function UploadBar() {
+  const isUploading = useInbox(state => state.uploading)
+  const pickAndUpload = usePickAndUpload()
+  return (
+    <div>
+      <div className={styles.upload}>
+        <PillButton
+          icon="attach"
+          label={isUploading ? 'Laster opp …' : 'Last opp'}
+          disabled={isUploading}
+          onPress={pickAndUpload}
+        />
+        <Text size="meta" tone="muted">{uploadHint}</Text>
+      </div>
+      <UploadResult />
+    </div>
+  )
+}
+
+/** How far a batch has come, and what didn't arrive. */
+export function UploadResult() {
+  const { documentInbox } = useStores()
+  const isUploading = useInbox(state => state.uploading)
+  const message = useInbox(state => state.uploadMessage)
+  const error = useInbox(state => state.uploadError)
+  const failed = useInbox(state => state.failedUploads)
+  return (
+    <>
+      <div role="status">{message && <Text as="p" size="secondary" tone="muted" className={styles.uploadText}>{message}</Text>}</div>
+      {error && (
+        <div className={styles.upload}>
+          <Text as="p" role="alert" size="secondary" tone="danger" className={styles.uploadText}>{error}</Text>
+          {failed.length > 0 && (
+            <PillButton
+              label="Prøv igjen"
+              disabled={isUploading}
+              onPress={() => void documentInbox.getState().upload(failed)}
+            />
+          )}
+        </div>
+      )}
+    </>
+  )
+}
