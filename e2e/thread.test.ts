@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fault, people, signIn, test } from './support/app.ts'
-import { composer, message, openConversation, press, write } from './support/page.ts'
+import { composer, message, openConversation, press, pressBeside, write } from './support/page.ts'
 
 const list = (page: Page) => page.getByRole('region', { name: 'Meldinger' })
 
@@ -91,10 +91,9 @@ test('a thread opens at the first unread message, and its messages can be answer
   await page.getByRole('button', { name: 'Til bunnen' }).getByText('1').waitFor()
   expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
 
-  await last.hover()
-  await press(last, 'Reager med tommel opp')
+  await pressBeside(last, 'Reager med tommel opp')
   await message(his, `2*3*4 ${now}`).getByRole('button', { name: '👍 1' }).waitFor()
-  await press(last, 'Svar på meldingen')
+  await pressBeside(last, 'Svar på meldingen')
   await write(page, `Svar ${now}`)
   const answer = message(his, `Svar ${now}`)
   await answer.getByRole('button', { name: 'Gå til meldingen det svares på' }).waitFor()

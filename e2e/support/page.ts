@@ -1,5 +1,6 @@
 /** What people see and do in every section, by the names that the screen gives. */
 import type { Locator, Page } from 'playwright-core'
+import { vi } from 'vitest'
 
 export const conversations = (page: Page) => page.getByRole('list', { name: 'Samtaler' })
 
@@ -18,6 +19,16 @@ export const search = (page: Page) =>
 /** Presses the first button of that name, on the page or in a part of it. */
 export const press = (place: Page | Locator, name: string | RegExp) =>
   place.getByRole('button', { name }).first().click()
+
+/**
+ * Presses a button that shows beside a message while the pointer rests on it. Something may come in between, such as a
+ * notification in the corner; then the pointer goes there again.
+ */
+export const pressBeside = (shown: Locator, name: string) =>
+  vi.waitFor(async () => {
+    await shown.hover({ timeout: 5000 })
+    await shown.getByRole('button', { name }).click({ timeout: 5000 })
+  }, 60_000)
 
 /** Opens a conversation from the list, and waits until it is there. */
 export async function openConversation(page: Page, title: string): Promise<void> {
