@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { people, signIn, test } from './support/app.ts'
-import { message, openConversation, press } from './support/page.ts'
+import { message, openConversation, press, row } from './support/page.ts'
 
 /** Waits until so many pictures move. */
 const seesPictures = (page: Page, count: number) =>
@@ -45,4 +45,25 @@ test('a colleague is called, answers, and both see and hear each other', async (
   await message(jonas, '📞 Tapt anrop — Jonas Berg svarte ikke.').waitFor()
   await press(ingrid, 'Avslutt møtet')
   await message(ingrid, '📞 Tapt anrop').waitFor()
+})
+
+test('somebody books a meeting room for a group, which finds the way there in the conversation', async ({ openApp }) => {
+  const { page } = await openApp()
+  await signIn(page, people()[0]!)
+  await openConversation(page, 'Fredagskake')
+  const plan = async () => {
+    await row(page, 'Fredagskake').click({ button: 'right' })
+    await press(page, 'Planlegg møte …')
+    await page.getByText('Bookes i Bakstua.').waitFor()
+    await press(page, 'I morgen 09:00')
+    await press(page, 'Book møtet')
+  }
+  await plan()
+  const notice = message(page, 'Møte booket: «Fredagskake»')
+  await notice.waitFor()
+  await plan()
+  await page.getByRole('alert').filter({ hasText: 'Rommet er opptatt til 09:30.' }).waitFor()
+  await page.keyboard.press('Escape')
+  await notice.getByRole('link').first().click()
+  await page.getByRole('button', { name: 'Bli med i møtet' }).waitFor()
 })

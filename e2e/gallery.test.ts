@@ -177,3 +177,31 @@ test('a long list keeps its end and the row that is read, whatever comes', async
   await expect.poll(fromEnd).toBeLessThan(1)
   expect(await page.evaluate(() => getSelection()!.toString())).toContain('5000: ord og avtaler')
 })
+
+test('the tab of meetings leads to each by its row, its room, its code or its link', async () => {
+  await open('meetings')
+  const joins = (code: string) => page.getByRole('status').filter({ hasText: `Blir med i ${code}` }).waitFor()
+  await page.getByRole('button', { name: 'Bli med i Skiftmøte' }).click()
+  await joins('skift001')
+  await page.getByRole('button', { name: /^Morgenmøte produksjon/ }).click()
+  await joins('morge01')
+  const code = page.getByRole('textbox', { name: 'Møtekode' })
+  await code.fill('   ')
+  await code.press('Enter')
+  expect(await page.getByRole('button', { name: 'Bli med', exact: true }).isDisabled()).toBe(true)
+  await code.fill(' https://stage.zelto.localhost/mote/PRIS0001 ')
+  await code.press('Enter')
+  await joins('pris0001')
+  expect(await code.inputValue()).toBe('')
+
+  await press('Kontoret')
+  await page.getByText('Ingenting booket i dag.').waitFor()
+
+  await press('Nytt møte')
+  await page.getByRole('button', { name: 'Start møtet' }).evaluate((button: HTMLElement) => {
+    button.click()
+    button.click()
+  })
+  await joins('nytt1')
+  expect(await page.getByRole('button', { name: /^Møte Pågår/ }).count()).toBe(1)
+})

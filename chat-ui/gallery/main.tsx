@@ -5,6 +5,7 @@ import { ThemeProvider, type Scheme } from '../theme/index.ts'
 import { Artifacts } from './Artifacts.tsx'
 import { Mails } from './Mails.tsx'
 import { Meetings } from './Meetings.tsx'
+import { MeetingsTab } from './MeetingsTab.tsx'
 import { Messages } from './Messages.tsx'
 import { Pieces } from './Pieces.tsx'
 import styles from './gallery.module.css'
@@ -12,7 +13,7 @@ import styles from './gallery.module.css'
 /**
  * Every piece of the kit on one page, for development. The address chooses: `?scheme=light` or `dark` forces one
  * scheme, `?both` shows them side by side, `?list` shows the long list alone, `?artifacts` a page of each kind,
- * `?mails` what strangers send, `?meeting=three` a meeting.
+ * `?mails` what strangers send, `?meetings` the tab with all meetings, `?meeting=three` one of them.
  */
 const query = new URLSearchParams(location.search)
 const forced = query.get('scheme')
@@ -20,7 +21,7 @@ const schemes: (Scheme | undefined)[] =
   forced === 'light' || forced === 'dark' ? [forced] : query.has('both') ? ['light', 'dark'] : [undefined]
 
 const meeting = query.get('meeting')
-const pages = { list: Messages, artifacts: Artifacts, mails: Mails }
+const pages = { list: Messages, artifacts: Artifacts, mails: Mails, meetings: MeetingsTab }
 const Page = Object.entries(pages).find(([name]) => query.has(name))?.[1] ?? Pieces
 const content = meeting !== null ? <Meetings name={meeting} /> : <Page />
 
