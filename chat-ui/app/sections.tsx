@@ -16,6 +16,7 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
   pay: later(() => import('../bank/BankScreen.tsx'), 'BankScreen'),
   vault: later(() => import('../vault/VaultScreen.tsx'), 'VaultScreen'),
+  vouchers: later(() => import('../vouchers/VoucherScreen.tsx'), 'VoucherScreen'),
 }
 
 /** Draws all pages that companies' servers describe. */

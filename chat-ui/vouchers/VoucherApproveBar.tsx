@@ -1,0 +1,37 @@
+import type { VoucherCard } from '../../chat-core/api/vouchers.ts'
+import { PillButton, Pressable, Text } from '../kit/index.ts'
+import { useStores, useVouchers } from '../stores.tsx'
+import styles from './card.module.css'
+import { Banner } from './pieces.tsx'
+import { useOpenVoucherOnWeb } from './VoucherHeader.tsx'
+
+const noticeTones = { ok: 'green', error: 'red', info: 'blue' } as const
+
+/** Stays under the voucher while that scrolls. */
+export function VoucherApproveBar({ card: { doc, primary_action: action, status } }: { card: VoucherCard }) {
+  const { vouchers } = useStores()
+  const isApproving = useVouchers(state => state.approving)
+  const notice = useVouchers(state => state.notice)
+  const openOnWeb = useOpenVoucherOnWeb()
+  const isPosted = status === 'bokfort'
+  const label = isApproving ? 'Venter på Visma …' : isPosted ? 'Bokført' : action?.label || 'Godkjenn'
+  return (
+    <footer className={styles.bar}>
+      {notice && <Banner tone={noticeTones[notice.tone]} role="alert">{notice.text}</Banner>}
+      {!action?.enabled && action?.reason && !isPosted && (
+        <Text as="p" size="secondary" tone="muted">Kan ikke godkjennes ennå: {action.reason}</Text>
+      )}
+      <div className={styles.line}>
+        <Pressable
+          className={styles.approve}
+          aria-busy={isApproving || undefined}
+          disabled={!action?.enabled || isApproving || isPosted}
+          onPress={() => void vouchers.getState().approve()}
+        >
+          {label}
+        </Pressable>
+        <PillButton label="Rett på web ↗" accessibilityLabel="Åpne bilaget i Zelto på weben" onPress={() => openOnWeb(doc)} />
+      </div>
+    </footer>
+  )
+}
