@@ -35,6 +35,12 @@ import { createUploadQueue } from './drive/uploadQueue.ts'
 import { createDriveUserNames } from './drive/userNames.ts'
 import { createDriveViewsStore } from './drive/views.ts'
 import { createDriveWorkspaceStore } from './drive/workspace.ts'
+import { createFeedAttachments } from './feed/attachments.ts'
+import { createFeed } from './feed/feed.ts'
+import { createFeedStore } from './feed/feedStore.ts'
+import { createFeedOpenRequestStore } from './feed/requests.ts'
+import { createCompanyNewsSelectionStore } from './feed/selection.ts'
+import { createFeedUnreadStore } from './feed/unread.ts'
 import { createMailStore } from './mail/mailStore.ts'
 import { createCallsStore } from './meetings/callsStore.ts'
 import { createMeetingFlows } from './meetings/flows.ts'
@@ -80,6 +86,9 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const artifacts = createArtifactsStore(chat, { cache })
   const calls = createCallsStore(chat, { writeAs: createWriteAs(chat, { secure }) })
   const meetings = createMeetingsStore(chat)
+  const feedRequests = createFeedOpenRequestStore(chat)
+  const feedUnread = createFeedUnreadStore(chat)
+  const newsSelection = createCompanyNewsSelectionStore(chat, { profile })
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
@@ -112,6 +121,10 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     driveUserNames,
     driveViews,
     driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection }),
+    feed: createFeedStore(chat, { feedRequests, feedUnread, newsSelection }),
+    feedAttachments: createFeedAttachments(chat),
+    feedRequests,
+    feedUnread,
     linkCards: createLinkCards(chat),
     mail: createMailStore(chat, { cache, notices }),
     mediaPrefs,
@@ -123,7 +136,8 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
       cache,
       hasUploads: ref => sentPendingAttachments(attachments.getState().items, ref).length > 0,
     }),
-    notificationActions: createNotificationActions(chat, { secure }),
+    newsSelection,
+    notificationActions: createNotificationActions(chat, { secure, feed: createFeed(feedRequests) }),
     notificationSettings: createNotificationSettingsStore(chat, { profile }),
     nuvraSettings,
     phonebook: createPhonebookStore(chat),

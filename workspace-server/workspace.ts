@@ -18,6 +18,7 @@ import { conversationsArea } from './areas/conversations.ts'
 import { documentsArea } from './areas/documents/documents.ts'
 import { driveArea } from './areas/drive/drive.ts'
 import { isLinkedFile, serveLinkedFile } from './areas/drive/links.ts'
+import { feedArea } from './areas/feed/feed.ts'
 import { invitesArea } from './areas/invites.ts'
 import { keysArea } from './areas/keys.ts'
 import { languageArea } from './areas/language.ts'
@@ -78,6 +79,7 @@ const AREAS: Areas = {
   aiWatchArea,
   bankArea,
   calendarArea,
+  feedArea,
   screensArea,
   meetingsArea,
   vaultArea,

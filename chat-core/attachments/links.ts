@@ -1,11 +1,11 @@
 import { accountId } from '../../common/account.ts'
 import { resolveAttachmentLink } from '../api/teamChat.ts'
 import type { ConversationRef, Message, MessageAttachment } from '../api/types.ts'
-import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import { runWithConcurrency } from '../flights.ts'
 import type { MediaPrefsStore } from './mediaPrefs.ts'
+import { createSignedLinks } from './signedLinks.ts'
 
 type LinkOptions = {
   /** Ask for the server's address even when this device still has the file that it sent. */
@@ -29,8 +29,6 @@ export type AttachmentLinks = {
   installImagePrefetch(warm: (url: string) => void): () => void
 }
 
-const LIFE_MS = 12 * 60_000
-const MOST_REMOTE = 200
 const MOST_LOCAL = 60
 const PREFETCHED = 24
 const WARMED = 6
@@ -39,10 +37,8 @@ export function createAttachmentLinks(
   chat: ChatStore,
   { mediaPrefs, clock = systemClock }: { mediaPrefs: MediaPrefsStore; clock?: Clock },
 ): AttachmentLinks {
-  /** Oldest first. */
-  const remoteLinks = new Map<string, { url: string; at: number }>()
+  const remoteLinks = createSignedLinks(chat, clock)
   const localLinks = new Map<string, string>()
-  const resolving = new Map<string, Promise<string>>()
 
   /** Names the account too, so that no account is served another's link. */
   function keyOf(ref: ConversationRef, seq: number, index: number): string | null {
@@ -53,42 +49,14 @@ export function createAttachmentLinks(
   const cachedAttachmentUrl: AttachmentLinks['cachedAttachmentUrl'] = (ref, seq, index, { remote = false } = {}) => {
     const key = keyOf(ref, seq, index)
     if (!key) return null
-    const local = remote ? undefined : localLinks.get(key)
-    const link = remoteLinks.get(key)
-    return local ?? (link && clock.now() - link.at < LIFE_MS ? link.url : null)
+    return (remote ? undefined : localLinks.get(key)) ?? remoteLinks.cached(key)
   }
 
   const resolveAttachmentUrl: AttachmentLinks['resolveAttachmentUrl'] = async (ref, seq, index, options) => {
     const key = keyOf(ref, seq, index)
     if (!key) throw new Error('Logg inn for å åpne vedlegget')
-    const cached = cachedAttachmentUrl(ref, seq, index, options)
-    if (cached) return cached
-    const running = resolving.get(key)
-    if (running) return running
-    const resolution = resolve(key, ref, seq, index).finally(() => {
-      if (resolving.get(key) === resolution) resolving.delete(key)
-    })
-    resolving.set(key, resolution)
-    return resolution
-  }
-
-  async function resolve(key: string, ref: ConversationRef, seq: number, index: number): Promise<string> {
-    const isCurrent = sameAccount(chat.getState)
-    const url = await resolveAttachmentLink(chat.getState().client, ref, seq, index)
-    if (!isCurrent()) throw new Error('Kontoen er endret')
-    remoteLinks.delete(key)
-    makeRoom()
-    remoteLinks.set(key, { url, at: clock.now() })
-    return url
-  }
-
-  function makeRoom(): void {
-    if (remoteLinks.size < MOST_REMOTE) return
-    for (const [key, { at }] of remoteLinks) if (clock.now() - at >= LIFE_MS) remoteLinks.delete(key)
-    for (const key of remoteLinks.keys()) {
-      if (remoteLinks.size < MOST_REMOTE) return
-      remoteLinks.delete(key)
-    }
+    return cachedAttachmentUrl(ref, seq, index, options)
+      ?? remoteLinks.resolve(key, client => resolveAttachmentLink(client, ref, seq, index))
   }
 
   async function prefetchThreadImages(ref: ConversationRef, messages: readonly Message[], warm: (url: string) => void) {
@@ -126,7 +94,7 @@ export function createAttachmentLinks(
     forgetAttachmentUrl(ref, seq, index, url) {
       const key = keyOf(ref, seq, index)
       if (!key) return
-      if (remoteLinks.get(key)?.url === url) remoteLinks.delete(key)
+      remoteLinks.forget(key, url)
       if (localLinks.get(key) !== url) return
       localLinks.delete(key)
       release(url)

@@ -1,4 +1,7 @@
 import type { ApiClient } from '../api/client.ts'
+import { ackFeedPost } from '../api/feed.ts'
+import { isFeedPostLink, parseFeedPostLink } from './links.ts'
+import type { FeedOpenRequestStore } from './requests.ts'
 
 /** What notifications ask of the company feed. */
 export type Feed = {
@@ -8,10 +11,11 @@ export type Feed = {
   acknowledge(client: ApiClient, company: string, post: string): Promise<unknown>
 }
 
-/** A workspace without a feed. */
-export const noFeed: Feed = {
-  open: () => false,
-  acknowledge: async () => {
-    throw new Error('the workspace has no feed')
+export const createFeed = (requests: FeedOpenRequestStore): Feed => ({
+  open(link, baseUrl) {
+    if (!isFeedPostLink(link, baseUrl)) return false
+    requests.getState().request(parseFeedPostLink(link, baseUrl))
+    return true
   },
-}
+  acknowledge: ackFeedPost,
+})

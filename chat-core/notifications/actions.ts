@@ -7,7 +7,7 @@ import type { Session } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { createWriteAs } from '../chat/writing.ts'
 import type { Clock } from '../clock.ts'
-import { noFeed, type Feed } from '../feed/feed.ts'
+import type { Feed } from '../feed/feed.ts'
 import type { SecureEngine } from '../secure/engine.ts'
 
 /** What a shown notification carries; it comes back from outside the page, so nothing in it is certain. */
@@ -29,11 +29,11 @@ export type NotificationActions = {
   ): Promise<NotificationOutcome>
 }
 
-type World = { secure: SecureEngine; feed?: Feed; clock?: Clock }
+type World = { secure: SecureEngine; feed: Feed; clock?: Clock }
 
 export function createNotificationActions(
   chat: ChatStore,
-  { secure, feed = noFeed, clock }: World,
+  { secure, feed, clock }: World,
 ): NotificationActions {
   const writeAs = createWriteAs(chat, { secure, clock })
 

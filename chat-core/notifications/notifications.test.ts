@@ -6,6 +6,8 @@ import type { ConversationRef } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
+import { createFeed } from '../feed/feed.ts'
+import { createFeedOpenRequestStore } from '../feed/requests.ts'
 import { noSecureEngine } from '../secure/engine.ts'
 import { openDevice } from '../secure/testing/device.ts'
 import { createNotificationActions, notificationAccountIndex } from './actions.ts'
@@ -70,7 +72,9 @@ test('a notification is answered, marked read and opened, also in another accoun
   await chat.getState().refreshConversations()
   const data = notificationOf(chat, ref)
   const seq = Number(new URL(data.url).searchParams.get('msg'))
-  const { handleNotificationAction: act } = createNotificationActions(chat, { secure: noSecureEngine })
+  const feedRequests = createFeedOpenRequestStore(chat)
+  const feed = createFeed(feedRequests)
+  const { handleNotificationAction: act } = createNotificationActions(chat, { secure: noSecureEngine, feed })
   const newest = async () => {
     await chat.getState().refreshConversations()
     const row = chat.getState().conversations.find(one => one.conversation_id === ref)!
@@ -89,6 +93,9 @@ test('a notification is answered, marked read and opened, also in another accoun
   const page = `${ENVIRONMENTS.stage}/faktura/7`
   expect(await act({ ...data, url: '/faktura/7' }, 'open', '', '1')).toEqual({ url: page })
   expect(await act({ ...data, url: 'https://example.com/x' }, 'open', '', '1')).toEqual({})
+  expect(await act({ ...data, url: '/s/zuriruruz?client=solbakken&doc=p1' }, 'open', '', '1')).toEqual({})
+  expect(feedRequests.getState().pending).toEqual({ company: 'solbakken', wall: '', postId: 'p1' })
+  await expect(act({ ...data, company_slug: 'solbakken' }, 'ack', '', '1')).rejects.toThrow('Varselet mangler innlegget.')
   await expect(act({ ...data, url: page }, 'read', '', '1')).rejects.toThrow('Varselet mangler en gyldig melding.')
   await expect(act({ ...data, account_email: 'borte@x.no' }, 'open', '', '1'))
     .rejects.toThrow('Logg inn på kontoen varselet tilhører.')
@@ -117,12 +124,13 @@ test('an answer to a secure conversation leaves encrypted or not at all', async 
   await chat.getState().refreshConversations()
   const data = notificationOf(chat, ref)
 
-  const withoutKeys = createNotificationActions(chat, { secure: noSecureEngine })
+  const feed = createFeed(createFeedOpenRequestStore(chat))
+  const withoutKeys = createNotificationActions(chat, { secure: noSecureEngine, feed })
   await expect(withoutKeys.handleNotificationAction(data, 'reply', 'Takk skal du ha', '1'))
     .rejects.toMatchObject({ message: '' })
   expect(posted).toHaveLength(1)
 
-  const { handleNotificationAction } = createNotificationActions(chat, { secure: engine })
+  const { handleNotificationAction } = createNotificationActions(chat, { secure: engine, feed })
   await handleNotificationAction(data, 'reply', 'Takk skal du ha', '1')
   expect(posted).toHaveLength(2)
   expect(posted.join()).not.toMatch(/Takk|Lønna/)

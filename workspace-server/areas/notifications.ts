@@ -2,6 +2,7 @@ import type { Area } from '../core/core.ts'
 import { DIRECT } from '../core/people.ts'
 import { pageSize } from '../core/request.ts'
 import { messagePreview } from '../core/conversations.ts'
+import { newsFor } from './feed/posts.ts'
 
 type Unread = {
   conversation_id: string
@@ -17,7 +18,7 @@ type Unread = {
   mentioned: number
 }
 
-/** What the desktop tells a person about: unread messages, until they are read, and the test notice. */
+/** What the desktop tells a person about: unread messages and posts, until they are seen, and the test notice. */
 export const notificationsArea: Area = {
   routes(app, core) {
     const { clock, db } = core
@@ -45,7 +46,7 @@ export const notificationsArea: Area = {
         body_preview: 'Slik ser et varsel ut.',
         deep_link_path: '/meldinger',
       }))
-      return c.json({ notifications: [...notices, ...unread.map(notificationOf)] })
+      return c.json({ notifications: [...notices, ...unread.map(notificationOf), ...newsFor(core, c.var.me)] })
     })
 
     app.post('/api/push/test', c => {

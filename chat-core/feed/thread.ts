@@ -1,0 +1,196 @@
+import {
+  addFeedComment, deleteFeedComment, deleteFeedPost, editFeedComment, editFeedPost, getFeedPost, type FeedComment,
+  type FeedPost,
+} from '../api/feed.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { sameAccount } from '../chat/accountChange.ts'
+import { findPost, keepOwnChanges, placeKey, replaceFeedPost, type PostPlace } from './posts.ts'
+import { isOfTry, mayHaveArrived, sendOnce, type Try } from './sendOnce.ts'
+import type { CommentDraft, FeedCore, FeedState, FeedThread, FeedThreadActions, Writing } from './state.ts'
+import { feedTagLabel, withTypedTag } from './tags.ts'
+
+export const noWriting: Writing = { post: null, comments: {} }
+const emptyDraft: CommentDraft = { text: '', replyTo: null, edit: null, sending: false, error: null, unsure: null }
+
+/** What is being written below the open post. */
+export const commentDraft = ({ account, thread, writing }: FeedState): CommentDraft =>
+  (thread && writing[account]?.comments[placeKey(thread)]) || emptyDraft
+
+export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThreadActions {
+  let reads = 0
+
+  const isOpen = (place: PostPlace) => {
+    const { thread } = get()
+    return thread !== null && placeKey(thread) === placeKey(place)
+  }
+  const changeThread = (change: Partial<FeedThread>) => {
+    const { thread } = get()
+    if (thread) set({ thread: { ...thread, ...change } })
+  }
+
+  /** The list tells how many there are. */
+  function setComments(comments: readonly FeedComment[], more: Partial<FeedThread> = {}): void {
+    const { posts, thread } = get()
+    changeThread({ comments, ...more })
+    if (!thread || findPost(posts, thread)?.comment_count === comments.length) return
+    const { company: company_slug, postId: post_id } = thread
+    set({ posts: replaceFeedPost(posts, { company_slug, post_id, comment_count: comments.length }) })
+  }
+
+  /** Also for an account that isn't open any more: an answer must find what it is about. */
+  function changeDraft(account: string, place: PostPlace, change: Partial<CommentDraft>): void {
+    const { writing } = get()
+    const { post, comments } = writing[account] ?? noWriting
+    const key = placeKey(place)
+    const draft = { ...emptyDraft, ...comments[key], ...change }
+    const { [key]: _before, ...others } = comments
+    const isEmpty = !draft.text && !draft.replyTo && !draft.edit && !draft.error && !draft.sending
+    set({ writing: { ...writing, [account]: { post, comments: isEmpty ? others : { ...others, [key]: draft } } } })
+  }
+  const changeOpenDraft = (change: Partial<CommentDraft>) => {
+    const { account, thread } = get()
+    if (thread) changeDraft(account, thread, change)
+  }
+
+  /** Answers what to do with the answer, as long as its post is still open. */
+  async function send(
+    client: ApiClient,
+    { company, postId }: PostPlace,
+    { edit, replyTo, text, unsure }: CommentDraft,
+    attempt: Try,
+  ): Promise<{ post: FeedPost } | { comment: FeedComment }> {
+    const written = (edit?.text ?? text).trim()
+    if (edit?.comment) {
+      return { comment: await editFeedComment(client, company, postId, edit.comment.comment_id, written) }
+    }
+    if (edit) return { post: await editFeedPost(client, company, postId, written, withTypedTag(edit.tags, edit.typedTag)) }
+    const parent = replyTo?.comment_id ?? ''
+    const comment = await sendOnce({
+      send: () => addFeedComment(client, company, postId, written, parent),
+      async find() {
+        const { comments } = await getFeedPost(client, company, postId)
+        return comments.find(one =>
+          (one.parent_comment_id ?? '') === parent && isOfTry(attempt, one.comment_id, one, { me: client.me, text: written }))
+      },
+      unsure: unsure !== null,
+    })
+    return { comment }
+  }
+
+  return {
+    openPost: ({ company, postId }) =>
+      set({ thread: { company, postId, comments: [], loading: true, error: null } }),
+    closePost: () => set({ thread: null }),
+
+    async loadComments() {
+      const { thread } = get()
+      if (!thread) return
+      const isSameAccount = sameAccount(chat.getState)
+      const turn = ++reads
+      const isCurrent = () => isSameAccount() && turn === reads && isOpen(thread)
+      changeThread({ loading: true, error: null })
+      changeOpenDraft({ error: null })
+      try {
+        const { comments } = await getFeedPost(chat.getState().client, thread.company, thread.postId)
+        if (!isCurrent()) return
+        const now = get().thread!.comments
+        const keyOf = (comment: FeedComment) => comment.comment_id
+        setComments(keepOwnChanges(comments, { before: thread.comments, now, keyOf }), { loading: false })
+      } catch {
+        if (isCurrent()) changeThread({ loading: false, error: 'Kunne ikke hente kommentarene. Prøv igjen.' })
+      }
+    },
+
+    writeComment(text) {
+      const { edit } = commentDraft(get())
+      changeOpenDraft(edit ? { edit: { ...edit, text } } : { text })
+    },
+    reply: replyTo => changeOpenDraft({ replyTo }),
+
+    edit(comment) {
+      const { posts, thread } = get()
+      const post = thread && findPost(posts, thread)
+      const text = (comment ?? post)?.body ?? ''
+      const tags = comment ? [] : (post?.tags ?? []).map(feedTagLabel)
+      changeOpenDraft({ edit: { comment, text, tags, typedTag: '' } })
+    },
+    changeEditTags(tags) {
+      const { edit } = commentDraft(get())
+      if (edit) changeOpenDraft({ edit: { ...edit, ...tags } })
+    },
+    cancelReply: () => changeOpenDraft(commentDraft(get()).edit ? { edit: null } : { replyTo: null, text: '' }),
+
+    async sendComment() {
+      const { account, thread: place } = get()
+      const draft = commentDraft(get())
+      if (!place || draft.sending || !(draft.edit?.text ?? draft.text).trim()) return
+      const { client } = chat.getState()
+      const isSameAccount = sameAccount(chat.getState)
+      const attempt = draft.unsure ?? { at: clock.now(), known: place.comments.map(({ comment_id: id }) => id) }
+      changeDraft(account, place, { sending: true, error: null })
+      changeThread({ error: null })
+      try {
+        const answer = await send(client, place, draft, attempt)
+        changeDraft(account, place, { sending: false, ...(draft.edit ? { edit: null } : { text: '', replyTo: null, unsure: null }) })
+        if (!isSameAccount()) return
+        if ('post' in answer) set({ posts: replaceFeedPost(get().posts, answer.post) })
+        else if (isOpen(place)) setComments(withComment(get().thread!.comments, answer.comment))
+      } catch (error) {
+        const unsure = !draft.edit && mayHaveArrived(error) ? attempt : draft.unsure
+        changeDraft(account, place, { sending: false, error: failedText(draft), unsure })
+      }
+    },
+
+    async deletePost() {
+      const { account, thread: place } = get()
+      if (!place) return
+      const isSameAccount = sameAccount(chat.getState)
+      try {
+        await unlessGone(deleteFeedPost(chat.getState().client, place.company, place.postId))
+        changeDraft(account, place, emptyDraft)
+        if (!isSameAccount()) return
+        const post = findPost(get().posts, place)
+        if (isOpen(place)) set({ thread: null })
+        set({ posts: get().posts.filter(one => one !== post) })
+      } catch {
+        if (isSameAccount() && isOpen(place)) changeThread({ error: 'Kunne ikke slette innlegget. Prøv igjen.' })
+      }
+    },
+
+    async deleteComment(commentId) {
+      const { thread: place } = get()
+      if (!place) return
+      const isSameAccount = sameAccount(chat.getState)
+      const isCurrent = () => isSameAccount() && isOpen(place)
+      try {
+        await unlessGone(deleteFeedComment(chat.getState().client, place.company, place.postId, commentId))
+        if (!isCurrent()) return
+        setComments(get().thread!.comments.filter(({ comment_id: id }) => id !== commentId))
+        const { edit, replyTo } = commentDraft(get())
+        if (edit?.comment?.comment_id === commentId) changeOpenDraft({ edit: null })
+        if (replyTo?.comment_id === commentId) changeOpenDraft({ replyTo: null })
+      } catch {
+        if (isCurrent()) changeThread({ error: 'Kunne ikke slette kommentaren. Prøv igjen.' })
+      }
+    },
+  }
+}
+
+/** A new one at the end, a changed one in its place. */
+function withComment(comments: readonly FeedComment[], comment: FeedComment): FeedComment[] {
+  const isThere = comments.some(({ comment_id: id }) => id === comment.comment_id)
+  return isThere
+    ? comments.map(one => (one.comment_id === comment.comment_id ? { ...one, ...comment } : one))
+    : [...comments, comment]
+}
+
+function failedText({ edit }: CommentDraft): string {
+  if (!edit) return 'Kunne ikke sende kommentaren. Prøv igjen.'
+  return edit.comment ? 'Kunne ikke endre kommentaren. Prøv igjen.' : 'Kunne ikke endre innlegget. Prøv igjen.'
+}
+
+/** What isn't there any more needn't be deleted: the answer to an earlier try may have been lost. */
+const unlessGone = (deletion: Promise<void>) =>
+  deletion.catch((error: unknown) => {
+    if (!(error instanceof ZeltoHttpError && error.status === 404)) throw error
+  })

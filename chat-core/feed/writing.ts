@@ -1,0 +1,118 @@
+import { createFeedPost, fetchFeedPage, type FeedPost } from '../api/feed.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import { sameAccount } from '../chat/accountChange.ts'
+import { cutText } from '../text/cutting.ts'
+import { isRecord } from '../values.ts'
+import { readVocabulary } from './list.ts'
+import { mergeFeedPosts, placeOf } from './posts.ts'
+import { followedCompanies } from './selection.ts'
+import { isOfTry, mayHaveArrived, sendOnce, type Try } from './sendOnce.ts'
+import type { FeedCore, FeedState, FeedWritingActions, PostDraft } from './state.ts'
+import { withTypedTag } from './tags.ts'
+import { noWriting } from './thread.ts'
+
+const mostCharacters = 8000
+export const mostFeedFiles = 10
+export const mostPollOptions = 10
+
+/** The post that is being written; null when none is. */
+export const postDraft = ({ account, writing }: FeedState): PostDraft | null => writing[account]?.post ?? null
+
+/** What is missing before a poll can go out. */
+export function pollHint({ options, text }: PostDraft): string {
+  if (options.length === 0) return ''
+  if (filled(options).length < 2) return 'En avstemning trenger minst to alternativer.'
+  return text.trim() ? '' : 'Skriv spørsmålet i teksten over.'
+}
+
+export const canPublish = (draft: PostDraft) =>
+  !draft.publishing && draft.company !== '' && (draft.text.trim() !== '' || draft.files.length > 0) && !pollHint(draft)
+
+export function createFeedWriting(core: FeedCore): FeedWritingActions {
+  const { chat, clock, get, newsSelection, set } = core
+  let files = 0
+
+  /** Also for an account that isn't open any more. */
+  function setDraft(account: string, post: PostDraft | null): void {
+    const { writing } = get()
+    set({ writing: { ...writing, [account]: { ...(writing[account] ?? noWriting), post } } })
+  }
+  function changeDraft(account: string, change: Partial<PostDraft>): void {
+    const draft = get().writing[account]?.post
+    if (draft) setDraft(account, { ...draft, ...change })
+  }
+
+  /** Answers the new post. Works for the account and company in which it was written, whatever is open by then. */
+  function send({ company, files, options, tags, text, unsure }: PostDraft, attempt: Try): Promise<FeedPost> {
+    const { client } = chat.getState()
+    const body = text.trim()
+    return sendOnce({
+      send: () => createFeedPost(client, company, { body, files, pollOptions: options, tags }),
+      async find() {
+        const { pinned, posts } = await fetchFeedPage(client, company)
+        return [...pinned, ...posts].find(post => isOfTry(attempt, post.post_id, post, { me: client.me, text: body }))
+      },
+      unsure: unsure !== null,
+    })
+  }
+
+  return {
+    startPost() {
+      const { companies } = chat.getState()
+      const followed = followedCompanies(chat.getState(), newsSelection.getState().selection)
+      const company = companies.find(({ slug }) => followed.includes(slug))?.slug ?? followed[0] ?? ''
+      setDraft(get().account, {
+        company, text: '', files: [], options: [], tags: [], typedTag: '', publishing: false, error: null, unsure: null,
+      })
+    },
+
+    cancelPost() {
+      // What is on its way may still come back.
+      if (!postDraft(get())?.publishing) setDraft(get().account, null)
+    },
+
+    changePost({ text, ...change }) {
+      changeDraft(get().account, { ...change, ...(text !== undefined && { text: cutText(text, mostCharacters) }) })
+    },
+
+    async attach(choosing) {
+      const { account } = get()
+      const file = await choosing
+      const chosen = get().writing[account]?.post?.files ?? []
+      if (file && chosen.length < mostFeedFiles) {
+        changeDraft(account, { files: [...chosen, { ...file, id: ++files, alt: '' }] })
+      }
+    },
+
+    async publish() {
+      const { account, posts } = get()
+      const draft = postDraft(get())
+      if (!draft || !canPublish(draft)) return
+      const isCurrent = sameAccount(chat.getState)
+      const whole = { ...draft, tags: withTypedTag(draft.tags, draft.typedTag), typedTag: '' }
+      const attempt = draft.unsure ?? { at: clock.now(), known: posts.map(({ post_id: id }) => id) }
+      changeDraft(account, { tags: whole.tags, typedTag: '', publishing: true, error: null })
+      try {
+        const post = await send(whole, attempt)
+        setDraft(account, null)
+        if (!isCurrent()) return
+        set({ posts: mergeFeedPosts(get().posts, [post]) })
+        // Whoever has opened another post meanwhile stays there.
+        if (!get().thread) get().openPost(placeOf(post))
+        if (whole.tags.length > 0) void readVocabulary(core)
+      } catch (error) {
+        const unsure = mayHaveArrived(error) ? attempt : draft.unsure
+        changeDraft(account, { publishing: false, error: serverTextOf(error), unsure })
+      }
+    },
+  }
+}
+
+/** The server says what is wrong with a post; the words of a broken connection are for nobody. */
+function serverTextOf(error: unknown): string {
+  const isRefusal = error instanceof ZeltoHttpError && error.status >= 400 && error.status < 500
+  const hasText = isRefusal && isRecord(error.body) && typeof error.body.error === 'string'
+  return (hasText && error.message) || 'Kunne ikke publisere innlegget. Prøv igjen.'
+}
+
+const filled = (texts: readonly string[]) => texts.filter(text => text.trim())
