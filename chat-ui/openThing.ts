@@ -12,6 +12,8 @@ type Opener = (stores: Stores, thing: Thing) => void
 const openers: Partial<Record<Thing['kind'], Opener>> = {
   document: (stores, { id }) => openDriveFile(stores, id),
   payment: openPayment,
+  post: ({ feedRequests }, { company, id }) =>
+    feedRequests.getState().request({ company, wall: '', postId: id }),
 }
 
 export function useOpenThing(): (thing: Thing) => void {

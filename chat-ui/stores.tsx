@@ -9,6 +9,7 @@ import type { MessageActions } from '../chat-core/chat/messageActions.ts'
 import type { Companions } from '../chat-core/companions.ts'
 import type { DocumentInboxState } from '../chat-core/documents/inboxStore.ts'
 import type { DriveState } from '../chat-core/drive/state.ts'
+import type { FeedState } from '../chat-core/feed/state.ts'
 import type { MailState } from '../chat-core/mail/state.ts'
 import type { NoticeStore } from '../chat-core/notices/notices.ts'
 import type { SecureStore } from '../chat-core/secure/store.ts'
@@ -79,6 +80,11 @@ export function useMail<Value>(read: (state: MailState) => Value): Value {
 /** Like `useChat`, for the team vault. */
 export function useVault<Value>(read: (state: VaultState) => Value): Value {
   return useStore(useStores().vault, read)
+}
+
+/** Like `useChat`, for the company news. */
+export function useFeed<Value>(read: (state: FeedState) => Value): Value {
+  return useStore(useStores().feed, read)
 }
 
 /** Like `useChat`, for the company's calendar. */

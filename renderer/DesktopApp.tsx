@@ -4,6 +4,7 @@ import { createChatStore } from '../chat-core/chat/chatStore.ts'
 import { createComposerStore } from '../chat-core/chat/composer.ts'
 import { createMessageActions } from '../chat-core/chat/messageActions.ts'
 import { createCompanions } from '../chat-core/companions.ts'
+import { leadToFeed } from '../chat-core/feed/requests.ts'
 import { createNoticeStore } from '../chat-core/notices/notices.ts'
 import { createSecureStore } from '../chat-core/secure/store.ts'
 import { createCapabilitiesStore } from '../chat-core/shell/capabilities.ts'
@@ -73,6 +74,8 @@ function createStores(): Stores {
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
   const companions = createCompanions(chat, { cache, secure: engine, messageActions, notices })
+  const shell = createShellStore(chat)
+  leadToFeed({ ...companions, shell })
   return {
     ...companions,
     cache,
@@ -83,7 +86,7 @@ function createStores(): Stores {
     messageActions,
     notices,
     secure,
-    shell: createShellStore(chat),
+    shell,
     threadOverlays: createThreadOverlayStore(chat),
   }
 }

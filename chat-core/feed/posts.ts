@@ -1,6 +1,6 @@
 /** Posts of several companies as one list. */
 import type { FeedPost, FeedReaction } from '../api/feed.ts'
-import { daySeparatorLabel } from '../text/dates.ts'
+import { daySeparatorLabel, formatClock, formatShortDate } from '../text/dates.ts'
 import { keepSame } from '../values.ts'
 
 /** Names a post among those of all companies. */
@@ -68,6 +68,10 @@ export function feedListRows(posts: readonly FeedPost[], now: Date): FeedRow[] {
     return [...(isNew ? [{ kind: 'heading' as const, key: `h:${label}:${key}`, label }] : []), { kind: 'post', key, post }]
   })
 }
+
+/** "5. jan., 14:30". */
+export const postDateText = (time: string | undefined) =>
+  [formatShortDate(time), formatClock(time)].filter(Boolean).join(', ')
 
 /** In the order in which they are offered. */
 export const feedReactionEmoji = ['👍', '❤️', '🎉', '👏', '😄', '😮'] as const

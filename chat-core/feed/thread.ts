@@ -16,6 +16,9 @@ const emptyDraft: CommentDraft = { text: '', replyTo: null, edit: null, sending:
 export const commentDraft = ({ account, thread, writing }: FeedState): CommentDraft =>
   (thread && writing[account]?.comments[placeKey(thread)]) || emptyDraft
 
+export const openFeedPost = ({ posts, thread }: FeedState): FeedPost | undefined =>
+  thread ? findPost(posts, thread) : undefined
+
 export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThreadActions {
   let reads = 0
 
@@ -108,8 +111,7 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
     reply: replyTo => changeOpenDraft({ replyTo }),
 
     edit(comment) {
-      const { posts, thread } = get()
-      const post = thread && findPost(posts, thread)
+      const post = openFeedPost(get())
       const text = (comment ?? post)?.body ?? ''
       const tags = comment ? [] : (post?.tags ?? []).map(feedTagLabel)
       changeOpenDraft({ edit: { comment, text, tags, typedTag: '' } })

@@ -3,6 +3,7 @@ import type { ConversationRef } from '../api/types.ts'
 import type { Presentation } from '../cards/presentation.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { FeedFile } from '../feed/attachments.ts'
 import type { CompanyFolder } from './companies.ts'
 import type { TabKey } from './menu.ts'
 
@@ -38,6 +39,8 @@ export type Overlay =
   /** All slides of a report that a card only names. */
   | { kind: 'report'; report: Presentation }
   /** Asks before unsent messages go with the account. */
+  /** Pictures of a post of the company feed. */
+  | { kind: 'pictures'; pictures: readonly FeedFile[]; index: number }
   | { kind: 'signOut' }
 
 /** The props of the component that draws an overlay: what it was shown with, and how it goes away. */
@@ -76,7 +79,7 @@ export type ShellState = {
   /** Grows whenever the search field shall take the focus. */
   searchFocusToken: number
 
-  /** Shows a section, and takes away the menus and settings that lie over it. */
+  /** Shows a section, and takes away the menus, settings and pictures that lie over the one before. */
   setTab(tab: TabKey): void
   /** Puts an overlay on top. One of each kind is open at most. */
   show(overlay: Overlay): void
@@ -179,4 +182,4 @@ export function isFolderOpen({ tab, companyFilter, filter }: ShellState, { kind,
 const without = (overlays: readonly OpenOverlay[], kind: Overlay['kind']) => overlays.filter(one => one.kind !== kind)
 
 const withoutMenus = (overlays: readonly OpenOverlay[]) =>
-  overlays.filter(({ kind }) => kind !== 'drawer' && kind !== 'accountMenu' && kind !== 'settings')
+  overlays.filter(({ kind }) => !['drawer', 'accountMenu', 'pictures', 'settings'].includes(kind))

@@ -6,7 +6,9 @@ import { HomeScreen } from '../home/HomeScreen.tsx'
 import { Icon } from '../icons/index.ts'
 import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
-import { useAppActive, useChatPolling, useDirectory, useMailPolling, useSecureKeys, useWakeUp } from '../shell/activity.ts'
+import {
+  useAppActive, useChatPolling, useDirectory, useMailPolling, useNewsPolling, useSecureKeys, useWakeUp,
+} from '../shell/activity.ts'
 import { useAssistantContext } from '../shell/assistantContext.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useNavigation, useTabGuard } from '../shell/navigation.ts'
@@ -82,6 +84,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const inMeeting = useInMeeting()
   useChatPolling(active, showsChats && !inMeeting)
   useMailPolling(active, tab === 'inbox')
+  useNewsPolling(active, tab === 'news')
   useDirectory()
   useAssistantContext()
   useListShortcuts()

@@ -22,6 +22,7 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
   group: later(() => import('../people/GroupDetails.tsx'), 'GroupDialog'),
   invite: later(() => import('../people/InviteDialog.tsx'), 'InviteDialog'),
   newMessage: later(() => import('../people/NewMessage.tsx'), 'NewMessage'),
+  pictures: later(() => import('../feed/FeedPictures.tsx'), 'FeedPictures'),
   planMeeting: later(() => import('../meetings/PlanMeetingSheet.tsx'), 'PlanMeetingSheet'),
   report: later(() => import('../cards/ReportViewer.tsx'), 'ReportViewer'),
   safetyNumber: later(() => import('../safetyNumber/SafetyNumberDialog.tsx'), 'SafetyNumberDialog'),

@@ -13,6 +13,7 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
   inbox: later(() => import('./WorkScreen.tsx'), 'WorkScreen'),
   meet: later(() => import('../meetings/MeetingsScreen.tsx'), 'MeetingsScreen'),
+  news: later(() => import('./NewsScreen.tsx'), 'NewsScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
   pay: later(() => import('../bank/BankScreen.tsx'), 'BankScreen'),
   vault: later(() => import('../vault/VaultScreen.tsx'), 'VaultScreen'),

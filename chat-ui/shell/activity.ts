@@ -1,8 +1,10 @@
 /** What the signed-in app does beside its screens: it keeps the chat fresh while somebody looks at it. */
 import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
+import { useStore } from 'zustand'
 import { accountId } from '../../common/account.ts'
 import { mailPageSize } from '../../chat-core/api/mail.ts'
 import { inboxPollInterval, threadPollInterval } from '../../chat-core/chat/polling.ts'
+import { visibleNewsCompanies } from '../../chat-core/feed/selection.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { useChat, useStores } from '../stores.tsx'
 
@@ -66,6 +68,25 @@ export function useMailPolling(active: boolean, reading: boolean): void {
     const isFree = selected.length === 0 && threads.length <= mailPageSize
     void (reading && isFree ? refreshIfStale() : refreshStatus())
   })
+}
+
+const NEWS_INTERVAL_MS = 60_000
+
+/** Counts what is new in the companies that the person follows. The feed itself tells when they have seen it. */
+export function useNewsPolling(active: boolean, reading: boolean): void {
+  const { feedUnread, newsSelection } = useStores()
+  const adoption = useChat(state => state.adoption)
+  const selection = useStore(newsSelection, state => state.selection)
+  const isKnown = useStore(newsSelection, state => state.loaded)
+  const mine = useChat(state => state.companies)
+  const companies = isKnown ? visibleNewsCompanies(selection, mine).join() : ''
+  const count = () => companies && void feedUnread.getState().refresh(companies.split(','))
+  const countNow = useEffectEvent(count)
+  useEffect(() => void newsSelection.getState().load(), [newsSelection, adoption])
+  useEffect(() => {
+    if (companies && (active || !reading)) countNow()
+  }, [companies, active, reading])
+  useInterval(active && companies !== '', NEWS_INTERVAL_MS, count)
 }
 
 /** Colleagues are wanted everywhere: for mentions, for pictures, for finding somebody to write to. */

@@ -44,7 +44,8 @@ export function useCompanyFolders(): CompanyFolder[] {
 export function useBadges(): Readonly<Partial<Record<Badge, number>>> {
   const unread = useChat(state => state.unreadTotal)
   const mail = useMail(state => state.status?.unread_count ?? 0)
-  return useMemo(() => ({ chat_unread: unread, mail_unread: mail }), [unread, mail])
+  const news = useStore(useStores().feedUnread, state => state.total)
+  return useMemo(() => ({ chat_unread: unread, mail_unread: mail, news_unread: news }), [unread, mail, news])
 }
 
 /** The menu may name icons that this client doesn't have. */

@@ -1,16 +1,15 @@
-import { useEffect, useEffectEvent, useRef, useState, type PointerEvent, type WheelEvent } from 'react'
+import { useState } from 'react'
 import type { Message, MessageAttachment } from '../../../chat-core/api/types.ts'
 import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
 import type { ImageTarget } from '../../../chat-core/shell/threadOverlays.ts'
 import { daySeparatorLabel, formatClock } from '../../../chat-core/text/dates.ts'
 import { useHost } from '../../host.tsx'
-import { IconButton, Spinner, Text, useFocusInside, useKeys } from '../../kit/index.ts'
+import { IconButton } from '../../kit/index.ts'
 import { useOpenLink } from '../../openLink.ts'
 import { nameOf, usePeople } from '../../people/names.ts'
+import { LargePicture, PictureViewer } from '../../pictures/PictureViewer.tsx'
 import { useChat, useStores } from '../../stores.tsx'
 import { useAttachmentUrl } from '../attachments/useAttachmentUrl.ts'
-import styles from './ImageViewer.module.css'
-import { fitted, moveBy, zoomAt } from './zoom.ts'
 
 type ImageItem = { message: Message; attachment: MessageAttachment }
 
@@ -43,18 +42,6 @@ export function ImageViewer({ image, onClose }: { image: ImageTarget; onClose: (
     if (next) setShown({ ...image, messageSeq: next.message.message_seq, index: next.attachment.index, shared: undefined })
   }
 
-  const viewer = useRef<HTMLDivElement>(null)
-  useKeys({ Escape: onClose }, { modal: true })
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'ArrowLeft') go(-1)
-    if (event.key === 'ArrowRight') go(1)
-  })
-  useFocusInside(viewer)
-  useEffect(() => {
-    window.addEventListener('keydown', onKey)
-    return () => window.removeEventListener('keydown', onKey)
-  }, [])
-
   if (!item) return null
   const { message, attachment } = item
   const place = { conversationId: image.conversationId, messageSeq: message.message_seq, index: attachment.index }
@@ -64,32 +51,18 @@ export function ImageViewer({ image, onClose }: { image: ImageTarget; onClose: (
     items.length > 1 && `${at + 1} av ${items.length}`,
   ]
   return (
-    <div ref={viewer} className={styles.viewer} role="dialog" aria-modal aria-label="Bilde" tabIndex={-1}>
-      <header className={styles.header}>
-        <IconButton icon="close" label="Lukk" size={40} onPress={onClose} />
-        <div className={styles.words}>
-          <Text as="div" lines={1} weight="600">{nameOf(people, message.sender_email)}</Text>
-          <Text as="div" lines={1} size="meta" className={styles.about}>{about.filter(Boolean).join(' · ')}</Text>
-        </div>
-        <LinkButtons place={place} />
-      </header>
-      <div className={styles.body}>
-        <Picture key={`${place.messageSeq} ${place.index}`} place={place} name={attachment.name || 'Bilde'} onSwipe={go} />
-        {items.length > 1 && (
-          <>
-            <IconButton
-              className={styles.previous} icon="back" label="Forrige bilde" size={44} disabled={at === 0}
-              onPress={() => go(-1)}
-            />
-            <IconButton
-              className={styles.next} icon="chevron-right" label="Neste bilde" size={44}
-              disabled={at === items.length - 1} onPress={() => go(1)}
-            />
-          </>
-        )}
-      </div>
-      {message.body && <Text as="div" lines={4} className={styles.caption}>{message.body}</Text>}
-    </div>
+    <PictureViewer
+      title={nameOf(people, message.sender_email)}
+      about={about.filter(Boolean).join(' · ')}
+      tools={<LinkButtons place={place} />}
+      caption={message.body}
+      at={at}
+      count={items.length}
+      onStep={go}
+      onClose={onClose}
+    >
+      <Picture key={`${place.messageSeq} ${place.index}`} place={place} name={attachment.name || 'Bilde'} onSwipe={go} />
+    </PictureViewer>
   )
 }
 
@@ -112,58 +85,7 @@ function LinkButtons({ place: { conversationId, messageSeq, index } }: { place: 
   )
 }
 
-const SWIPE = 40
-
-type PictureProps = { place: ImageTarget; name: string; onSwipe: (step: number) => void }
-
-function Picture({ place, name, onSwipe }: PictureProps) {
+function Picture({ place, name, onSwipe }: { place: ImageTarget; name: string; onSwipe: (step: number) => void }) {
   const { url, failed, reload } = useAttachmentUrl(place)
-  const frame = useRef<HTMLDivElement>(null)
-  const [zoom, setZoom] = useState(fitted)
-  const from = useRef<{ x: number; y: number } | null>(null)
-
-  const zoomBy = (factor: number, { clientX, clientY }: { clientX: number; clientY: number }) => {
-    const { left, top, width, height } = frame.current!.getBoundingClientRect()
-    const point = { x: clientX - left - width / 2, y: clientY - top - height / 2 }
-    setZoom(last => zoomAt(last, factor, point, { width, height }))
-  }
-  const move = (x: number, y: number) => setZoom(last => moveBy(last, x, y, frame.current!.getBoundingClientRect()))
-  const onWheel = (event: WheelEvent) => {
-    // Two fingers on a trackpad come as a wheel with the control key.
-    if (event.ctrlKey || zoom.scale === 1) zoomBy(Math.exp(-event.deltaY / 300), event)
-    else move(-event.deltaX, -event.deltaY)
-  }
-  const onPointerMove = (event: PointerEvent) => {
-    if (from.current && zoom.scale > 1) move(event.movementX, event.movementY)
-  }
-  const onPointerUp = (event: PointerEvent) => {
-    const x = event.clientX - (from.current?.x ?? event.clientX)
-    const y = event.clientY - (from.current?.y ?? event.clientY)
-    from.current = null
-    if (zoom.scale === 1 && Math.abs(x) > SWIPE && Math.abs(x) > 1.5 * Math.abs(y)) onSwipe(x < 0 ? 1 : -1)
-  }
-
-  if (!url) return <div className={styles.frame}>{failed ? 'Kunne ikke hente bildet' : <Spinner size={28} />}</div>
-  return (
-    <div
-      ref={frame}
-      className={styles.frame}
-      onWheel={onWheel}
-      onDoubleClick={event => (zoom.scale > 1 ? setZoom(fitted) : zoomBy(2, event))}
-      onPointerDown={event => {
-        from.current = { x: event.clientX, y: event.clientY }
-        event.currentTarget.setPointerCapture(event.pointerId)
-      }}
-      onPointerMove={onPointerMove}
-      onPointerUp={onPointerUp}
-    >
-      <img
-        src={url}
-        alt={name}
-        draggable={false}
-        style={{ transform: `translate(${zoom.x}px, ${zoom.y}px) scale(${zoom.scale})` }}
-        onError={reload}
-      />
-    </div>
-  )
+  return <LargePicture {...{ url, failed, name, onSwipe }} onError={reload} />
 }

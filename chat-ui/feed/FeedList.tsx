@@ -1,0 +1,157 @@
+import { Fragment, useMemo } from 'react'
+import { useStore } from 'zustand'
+import { feedListRows } from '../../chat-core/feed/posts.ts'
+import { feedTagLabel } from '../../chat-core/feed/tags.ts'
+import {
+  ErrorLine, FilterChip, MenuButton, PillButton, Pressable, PrimaryPillButton, ScrollArea, Spinner, splitWidth, Text,
+  useWindowSize,
+} from '../kit/index.ts'
+import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
+import { useChat, useFeed, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
+import styles from './feed.module.css'
+import { PostCard } from './PostCard.tsx'
+
+type FollowedProps = { followed: readonly string[] }
+
+export function FeedList({ followed }: FollowedProps) {
+  return (
+    <ScrollArea className={styles.scroller}>
+      <div className={styles.column}>
+        <Header followed={followed} />
+        <CompanyChoice followed={followed} />
+        <FeedTopicFilter />
+        <Failure />
+        <Posts followed={followed} />
+        <End />
+      </div>
+    </ScrollArea>
+  )
+}
+
+function Header({ followed }: FollowedProps) {
+  const { feed, shell } = useStores()
+  const { width } = useWindowSize()
+  const isLoading = useFeed(state => state.loading)
+  const { refresh, startPost } = feed.getState()
+  return (
+    <header className={styles.header}>
+      {width < splitWidth && <MenuButton onPress={() => shell.getState().show({ kind: 'drawer' })} />}
+      <div className={styles.title}>
+        <Text as="h1" size="pageTitle">Zuriruruz</Text>
+        <Text as="p" size="secondary" tone="muted">
+          Det som skjer. {followed.length > 1 ? 'På tvers av selskapene du følger.' : 'I selskapet ditt.'}
+        </Text>
+      </div>
+      <div className={styles.buttons}>
+        <PrimaryPillButton label="Nytt innlegg" disabled={followed.length === 0} onPress={startPost} />
+        {/* Not switched off while it works, or the focus would go elsewhere. */}
+        <PillButton label="Oppdater" aria-disabled={isLoading} onPress={() => void refresh()} />
+      </div>
+    </header>
+  )
+}
+
+function CompanyChoice({ followed }: FollowedProps) {
+  const { newsSelection } = useStores()
+  const error = useStore(newsSelection, state => state.error)
+  return (
+    <div className={styles.companies}>
+      <CompanyFilterButton
+        mode="multi"
+        values={followed}
+        title="Vis nyheter fra"
+        hint="Kryss av selskapene du vil følge. Innleggene kommer i én liste."
+        onValues={companies => void newsSelection.getState().choose(companies)}
+      />
+      <ErrorLine text={error} />
+    </div>
+  )
+}
+
+function FeedTopicFilter() {
+  const { feed } = useStores()
+  const vocabulary = useFeed(state => state.vocabulary)
+  const active = useFeed(state => state.tags)
+  const { showAllTags, toggleTag } = feed.getState()
+  const others = active.filter(tag => !vocabulary.some(entry => entry.tag === tag)).map(tag => ({ tag, count: 0 }))
+  if (vocabulary.length === 0 && others.length === 0) return null
+  return (
+    <div className={styles.topics} role="group" aria-label="Emner">
+      <span className={styles.label}>EMNER</span>
+      {[...vocabulary, ...others].map(entry => (
+        <FilterChip
+          key={entry.tag}
+          size="sm"
+          label={feedTagLabel(entry)}
+          count={entry.count}
+          selected={active.includes(entry.tag)}
+          onPress={() => void toggleTag(entry.tag)}
+        />
+      ))}
+      {active.length > 0 && (
+        <Pressable className={styles.link} aria-label="Vis alle emner" onPress={() => void showAllTags()}>Vis alle</Pressable>
+      )}
+    </div>
+  )
+}
+
+function Failure() {
+  const { feed } = useStores()
+  const error = useFeed(state => state.error)
+  const isLoading = useFeed(state => state.loading)
+  if (!error) return null
+  return (
+    <div className={styles.failure}>
+      <p role="alert">{error}</p>
+      <PillButton label="Prøv igjen" aria-disabled={isLoading} onPress={() => void feed.getState().retry()} />
+    </div>
+  )
+}
+
+function Posts({ followed }: FollowedProps) {
+  const posts = useFeed(state => state.posts)
+  const hasNone = useFeed(state => !state.loading && !state.error && state.posts.length === 0)
+  const isNarrowed = useFeed(state => state.tags.length > 0)
+  const companies = useChat(state => state.companies)
+  const today = useToday()
+  const rows = useMemo(() => feedListRows(posts, today), [posts, today])
+  if (followed.length === 0) return <p className={styles.empty}>Velg minst ett selskap for å se Zuriruruz.</p>
+  if (hasNone) {
+    return (
+      <div className={styles.empty}>
+        <Text as="h2" size="sectionTitle">{isNarrowed ? 'Ingen innlegg med dette emnet' : 'Her kommer firmanytt'}</Text>
+        <p>
+          {isNarrowed
+            ? 'Prøv et annet emne, eller vis alle.'
+            : 'Ingen innlegg ennå. Skriv det første med Nytt innlegg.'}
+        </p>
+      </div>
+    )
+  }
+  const nameOf = (slug: string) => companies.find(company => company.slug === slug)?.name ?? slug
+  return (
+    <section className={styles.posts} aria-label="Innlegg">
+      {rows.map(row => (
+        <Fragment key={row.key}>
+          {row.kind === 'heading'
+            ? <h2 className={styles.date}>{row.label}</h2>
+            : <PostCard post={row.post} companyName={followed.length > 1 ? nameOf(row.post.company_slug) : ''} />}
+        </Fragment>
+      ))}
+    </section>
+  )
+}
+
+function End() {
+  const { feed } = useStores()
+  const isLoading = useFeed(state => state.loading)
+  const hasMore = useFeed(state => state.cursors !== null && state.posts.length > 0)
+  if (isLoading) return <div className={styles.end}><Spinner size={24} label="Henter Zuriruruz" /></div>
+  if (!hasMore) return null
+  return (
+    <div className={styles.end}>
+      <PillButton label="Vis flere innlegg" onPress={() => void feed.getState().loadMore()} />
+    </div>
+  )
+}

@@ -1,0 +1,58 @@
+import { useEffect, useMemo, type ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { placeKey } from '../../chat-core/feed/posts.ts'
+import { followedCompanies } from '../../chat-core/feed/selection.ts'
+import { openFeedPost } from '../../chat-core/feed/thread.ts'
+import { postDraft } from '../../chat-core/feed/writing.ts'
+import { Spinner } from '../kit/index.ts'
+import { useReload } from '../shell/reload.ts'
+import { useChat, useFeed, useStores } from '../stores.tsx'
+import styles from './feed.module.css'
+import { FeedList } from './FeedList.tsx'
+import { PostComposer } from './PostComposer.tsx'
+import { PostThread } from './PostThread.tsx'
+
+/** The news of the companies that the person follows. `commentField` is where they write below a post. */
+export function FeedScreen({ commentField }: { commentField: ReactNode }) {
+  const { newsSelection } = useStores()
+  const adoption = useChat(state => state.adoption)
+  const isKnown = useStore(newsSelection, state => state.loaded)
+  useEffect(() => void newsSelection.getState().load(), [newsSelection, adoption])
+  if (!isKnown) return <div className={styles.waiting}><Spinner size={28} label="Henter Zuriruruz" /></div>
+  return <OpenFeed key={adoption} commentField={commentField} />
+}
+
+function OpenFeed({ commentField }: { commentField: ReactNode }) {
+  const { feed, feedRequests } = useStores()
+  const followed = useFollowedCompanies()
+  const request = useStore(feedRequests)
+  const thread = useFeed(state => (state.thread && openFeedPost(state) ? placeKey(state.thread) : null))
+  const isWriting = useFeed(state => postDraft(state) !== null)
+  const companies = followed.toSorted().join()
+  useEffect(() => feed.getState().show(), [feed, companies])
+  useEffect(() => void feed.getState().openRequested(), [feed, request, companies])
+  useReload(() => {
+    const { loadComments, refresh } = feed.getState()
+    return Promise.all([refresh(), thread && loadComments()])
+  })
+  return (
+    <div className={styles.screen}>
+      {/* The list keeps its place while something lies over it. */}
+      <div className={styles.under} inert={thread !== null || isWriting}><FeedList followed={followed} /></div>
+      {isWriting && <div className={styles.over} inert={thread !== null}><PostComposer followed={followed} /></div>}
+      {thread && (
+        <div className={styles.over}>
+          <PostThread key={thread} hasCompany={followed.length > 1}>{commentField}</PostThread>
+        </div>
+      )}
+    </div>
+  )
+}
+
+function useFollowedCompanies(): string[] {
+  const { newsSelection } = useStores()
+  const selection = useStore(newsSelection, state => state.selection)
+  const companies = useChat(state => state.companies)
+  const company = useChat(state => state.company)
+  return useMemo(() => followedCompanies({ companies, company }, selection), [companies, company, selection])
+}
