@@ -15,6 +15,8 @@ export type FeedThread = PostPlace & {
   comments: readonly FeedComment[]
   loading: boolean
   error: string | null
+  /** The comment that the person has just sent: they want to see it. */
+  sent: string | null
 }
 
 /** Topics, and the one that is being typed. */

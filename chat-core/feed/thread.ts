@@ -82,7 +82,7 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
 
   return {
     openPost: ({ company, postId }) =>
-      set({ thread: { company, postId, comments: [], loading: true, error: null } }),
+      set({ thread: { company, postId, comments: [], loading: true, error: null, sent: null } }),
     closePost: () => set({ thread: null }),
 
     async loadComments() {
@@ -136,7 +136,9 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
         changeDraft(account, place, { sending: false, ...(draft.edit ? { edit: null } : { text: '', replyTo: null, unsure: null }) })
         if (!isSameAccount()) return
         if ('post' in answer) set({ posts: replaceFeedPost(get().posts, answer.post) })
-        else if (isOpen(place)) setComments(withComment(get().thread!.comments, answer.comment))
+        else if (isOpen(place)) {
+          setComments(withComment(get().thread!.comments, answer.comment), { sent: answer.comment.comment_id })
+        }
       } catch (error) {
         const unsure = !draft.edit && mayHaveArrived(error) ? attempt : draft.unsure
         changeDraft(account, place, { sending: false, error: failedText(draft), unsure })

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, type ReactNode } from 'react'
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { FeedComment } from '../../chat-core/api/feed.ts'
 import { threadFeedComments } from '../../chat-core/feed/comments.ts'
 import { isSamePerson, postDateText } from '../../chat-core/feed/posts.ts'
@@ -125,8 +125,13 @@ function FeedCommentRow({ comment, me, canReply, onDelete }: CommentsProps & {
   canReply?: boolean
 }) {
   const { edit, reply } = useStores().feed.getState()
+  const row = useRef<HTMLDivElement>(null)
+  const isSent = useFeed(state => state.thread?.sent === comment.comment_id)
+  useEffect(() => {
+    if (isSent) row.current!.scrollIntoView({ block: 'nearest' })
+  }, [isSent])
   return (
-    <div className={styles.comment}>
+    <div ref={row} className={styles.comment}>
       <div className={styles.row}>
         <Text size="secondary" weight="600">{comment.author_name || comment.author_email}</Text>
         <Text size="meta" tone="muted">{postDateText(comment.created_at)}</Text>

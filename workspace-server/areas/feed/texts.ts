@@ -65,8 +65,8 @@ Kjell | Veier | Bra føre hele veien til Åndalsnes.
 
 export const BAKERY_NEWS = `
 Jonas | Produksjon | Ovn 3 har fått ny føler og holder temperaturen igjen.
-Ingrid | Ros | Vi ble nummer to i kåringen av byens beste kanelbolle!
-Hanne | Lønn | Feriepengene kommer med lønna i juni.
+Ingrid | ros | Vi ble nummer to i kåringen av byens beste kanelbolle!
+Hanne | lønn | Feriepengene kommer med lønna i juni.
 Åse | Butikk | Ny kortterminal i butikken. Den gamle ligger i skuffen i tilfelle.
 Silje | Produksjon | Surdeigen fyller fem år. Den heter fortsatt Bjarne.
 Ragnhild | Råvarer | Vi går over til økologisk rugmel fra en mølle på Toten.
@@ -75,8 +75,8 @@ Daniel | Butikk | 312 kunder på lørdag. Ny rekord!
 Ingrid | Nytt fra ledelsen | Velkommen til Emil, som er lærling hos oss de neste to årene.
 Anders | Nye kaker | Påskekakene er klare for bestilling.
 Jonas | HMS | Nye hansker til ovnene henger ved døra.
-Åse | Vakter | Takk til alle som stilte opp da strømmen gikk.
-Hanne | Lønn | Reiseregninger leveres nå på telefonen.
+Åse | vakter | Takk til alle som stilte opp da strømmen gikk.
+Hanne | lønn | Reiseregninger leveres nå på telefonen.
 Ragnhild | Råvarer | Smøret blir dyrere fra neste måned. Vis måtehold med prøvesmakingen.
 Silje | Sosialt | Turen til Sukkertoppen ble våt og fin.
 Ingrid | Nytt fra ledelsen | Fjordfrakt kjører for oss i to år til.
