@@ -2,6 +2,7 @@ import { memo, useEffect } from 'react'
 import type { CsAiEvent } from '../../chat-core/api/aiWatch.ts'
 import { formatDateAndClock } from '../../chat-core/text/dates.ts'
 import { ErrorLine, LiveText, PillButton, ScrollArea, Spinner, Text } from '../kit/index.ts'
+import { renderProbe } from '../renderProbe.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
 import { useAiWatch, useStores } from '../stores.tsx'
@@ -29,6 +30,7 @@ export function AiWatchScreen({ company }: { company: string }) {
 }
 
 function Assessments() {
+  renderProbe('Assessments')
   const { aiWatch } = useStores()
   const events = useAiWatch(state => state.events)
   const hasFailed = useAiWatch(state => state.eventsFailed)
@@ -49,7 +51,7 @@ function Assessments() {
       {hasFailed && (
         <ErrorLine text="Kunne ikke hente AI-vurderingene. Kontroller tilgangen din og prøv igjen." />
       )}
-      <Text as="p" tone="accent" className={styles.info}><LiveText text={changed ?? ''} /></Text>
+      <Text as="p" tone="accent"><LiveText text={changed ?? ''} /></Text>
       {!events && !hasFailed && <div className={styles.end}><Spinner size={24} /></div>}
       {events?.length === 0 && <Text as="p" tone="muted">Ingen AI-vurderinger registrert ennå.</Text>}
       {events?.map(event => <Assessment key={event.id} event={event} isChanging={isChanging} />)}
@@ -66,6 +68,7 @@ const decisionLabels: Readonly<Record<string, string>> = {
 }
 
 const Assessment = memo(function Assessment({ event, isChanging }: { event: CsAiEvent; isChanging: boolean }) {
+  renderProbe('Assessment')
   const { aiWatch } = useStores()
   const { case_id: caseId, category, created_at, manual_override: isTakenOver, policy_revision: revision, state } = event
   const about = [created_at && formatDateAndClock(new Date(created_at)), typeof revision === 'number' && `Regelversjon ${revision}`]

@@ -7,6 +7,7 @@ import {
   classes, ErrorLine, LiveText, PillButton, Spinner, Text, useFocusInside, VirtualList, type VirtualListHandle,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
+import { renderProbe } from '../renderProbe.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { useStores, useTickets } from '../stores.tsx'
 import { CaseTitle } from './CaseView.tsx'
@@ -78,6 +79,7 @@ function Timeline() {
 }
 
 function Entry({ entry }: { entry: HubSpotTimelineEntry }) {
+  renderProbe('TicketEntry')
   const { tickets } = useStores()
   const openLink = useOpenLink()
   const { at, attachments, author, body, direction, kind, subject } = entry

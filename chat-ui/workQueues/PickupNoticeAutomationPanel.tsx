@@ -2,12 +2,14 @@ import { memo, useEffect, useState } from 'react'
 import type { AutomationEntry, AutomationState } from '../../chat-core/api/aiWatch.ts'
 import { secondsUntilSend } from '../../chat-core/workQueues/aiWatchStore.ts'
 import { ErrorLine, FilterChip, PillButton, Spinner, Text } from '../kit/index.ts'
+import { renderProbe } from '../renderProbe.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { useAiWatch, useStores } from '../stores.tsx'
 import styles from './workQueues.module.css'
 
 /** Steers the answers to notices about parcels that nobody has fetched. */
 export function PickupNoticeAutomationPanel() {
+  renderProbe('PickupNoticeAutomationPanel')
   const { aiWatch } = useStores()
   const automation = useAiWatch(state => state.automation)
   const error = useAiWatch(state => state.automationError)
@@ -94,6 +96,7 @@ const stateLabels: Readonly<Record<string, string>> = {
 }
 
 const Entry = memo(function Entry({ entry, isBusy }: { entry: AutomationEntry; isBusy: boolean }) {
+  renderProbe('AutomationEntry')
   const { aiWatch } = useStores()
   const { hubspot_message_id: messageId, id, response_by: deadline, state, ticket_id: ticket, ticket_status_sync } = entry
   const { control, showDraft } = aiWatch.getState()
@@ -133,6 +136,7 @@ const Entry = memo(function Entry({ entry, isBusy }: { entry: AutomationEntry; i
 
 /** Counts by itself, so that nothing else is drawn each second. */
 function Countdown({ entry }: { entry: AutomationEntry }) {
+  renderProbe('Countdown')
   const isActive = useAppActive()
   const [now, setNow] = useState(() => Date.now())
   const seconds = secondsUntilSend(entry, now)
