@@ -1,16 +1,22 @@
 import { expect } from 'vitest'
-import { people, signIn, test } from './support/app.ts'
+import { people, signIn, systemBrowser, test } from './support/app.ts'
 import { openConversation, press } from './support/page.ts'
 
-test('a payment goes from its card in a chat to the bank, also for another company', async ({ openApp }) => {
-  const { page } = await openApp()
+test('a payment goes from its card in a chat to the bank and is signed there, also for another company', async ({ openApp }) => {
+  const app = await openApp()
+  const { page } = app
   await signIn(page, people()[0]!)
   await openConversation(page, 'Drift')
   await press(page, 'Kontroller betalingen')
   await page.getByRole('heading', { name: 'Dekkhuset' }).waitFor()
   await press(page, 'Godkjenn i banken')
   await page.getByText('Venter på signering').waitFor()
-  await page.getByRole('button', { name: 'Åpne bankens signering' }).waitFor()
+  await press(page, 'Åpne bankens signering')
+  const bank = await systemBrowser(app)
+  await press(bank, 'Signer')
+  await bank.getByText('Betalingen er signert').waitFor()
+  await press(page, 'Oppdater status')
+  await page.getByText('Under gjennomføring').first().waitFor()
 
   await page.keyboard.press('Escape')
   await press(page, 'Selskap: Fjordfrakt Transport')
