@@ -1,5 +1,6 @@
 import { setConversationCreatedHook } from './api/teamChat.ts'
 import { createArtifactsStore } from './artifacts/artifactsStore.ts'
+import { createCastStore } from './artifacts/casting.ts'
 import { createArtifactNews } from './artifacts/showing.ts'
 import { createAssistantStore } from './assistant/assistantStore.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
@@ -93,6 +94,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
     aiWatch: createAiWatchStore(chat),
+    artifactCast: createCastStore(chat),
     artifactNews: createArtifactNews(chat, { artifacts }),
     artifacts,
     assistant: createAssistantStore(chat),

@@ -6,6 +6,9 @@ import type {
   Appearance, BuildInfo, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
 } from '../common/records.ts'
 
+/** Whoever gets one calls `release` once, when no frame shows it any more. */
+export type StagedPage = { address: string; release: () => void }
+
 /** What the machine around the page can do. A member that is missing isn't offered, and its buttons stay away. */
 export type Host = {
   /** Writes down that a part of the page failed to draw. */
@@ -50,6 +53,8 @@ export type Host = {
   /** Shows a notification as the system does. */
   testNotification?: () => Promise<void>
   playSound?: (sound: NotificationSound) => void
+  /** Gives a stranger's page an address of its own, for a frame. Without it the frame gets the text itself. */
+  stagePage?: (html: string, title: string) => Promise<StagedPage>
 }
 
 const HostContext = createContext<Host | null>(null)

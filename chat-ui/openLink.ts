@@ -1,4 +1,6 @@
 import { useCallback } from 'react'
+import { parseArtifactLink } from '../chat-core/artifacts/links.ts'
+import { openArtifact } from '../chat-core/artifacts/showing.ts'
 import { openExternalLink } from '../chat-core/notices/externalLink.ts'
 import { LINK_SCHEME } from '../common/settings.ts'
 import { useHost, type Host } from './host.tsx'
@@ -8,13 +10,19 @@ import { useStores, type Stores } from './stores.tsx'
 export type OpenLinkOptions = { key?: string; failed?: string }
 
 /** The one way in which the page opens an address that it found in content. Answers whether it was opened. */
-export function openMessageLink(
-  { chat, notices }: Pick<Stores, 'chat' | 'notices'>,
+export async function openMessageLink(
+  stores: Pick<Stores, 'artifacts' | 'chat' | 'notices' | 'shell'>,
   host: Pick<Host, 'openLink'>,
   url: string,
   options?: OpenLinkOptions,
 ): Promise<boolean> {
+  const { chat, notices } = stores
   const baseUrl = chat.getState().session?.baseUrl
+  const artifactId = baseUrl && parseArtifactLink(outsideAddress(url, baseUrl) ?? '', baseUrl)
+  if (artifactId) {
+    openArtifact(stores, artifactId)
+    return true
+  }
   return openExternalLink(notices, url, () => {
     const address = outsideAddress(url, baseUrl)
     if (!address) throw new Error('Not an address that may be opened')

@@ -1,5 +1,6 @@
 import { createContext, use, type ReactNode } from 'react'
 import { useStore } from 'zustand'
+import type { ArtifactsState } from '../chat-core/artifacts/state.ts'
 import type { AssistantState } from '../chat-core/assistant/state.ts'
 import type { BankState } from '../chat-core/bank/bankStore.ts'
 import type { CalendarState } from '../chat-core/calendar/calendarStore.ts'
@@ -60,6 +61,11 @@ export function useChat<Value>(read: (state: ChatState) => Value): Value {
 /** Like `useChat`, for where the person is in the app and what lies over it. */
 export function useShell<Value>(read: (state: ShellState) => Value): Value {
   return useStore(useStores().shell, read)
+}
+
+/** Like `useChat`, for the artifact pages. */
+export function useArtifacts<Value>(read: (state: ArtifactsState) => Value): Value {
+  return useStore(useStores().artifacts, read)
 }
 
 /** Like `useChat`, for conversations with the assistant. */

@@ -9,11 +9,10 @@ export type AbsentControllers = ReturnType<typeof createAbsentControllers>
 
 export function createAbsentControllers() {
   return {
-    /** Tools for outside agents, and the pages that artifacts are shown in. */
+    /** Tools for outside agents. */
     artifacts: {
       install: async () => {},
       reset() {},
-      clearStaged() {},
       close() {},
       connectKiro(): never {
         throw new Error('Logg inn i Zelto Chat først.')

@@ -39,7 +39,7 @@ test('a launch that comes before the app is ready finds one window, served', asy
   const { app, did, windows, becomeReady } = start()
   app.emit('second-instance', {}, ['zelto-chat', 'vaduzuzev://mote/abcdef'])
   await becomeReady()
-  expect(did).toEqual(['declare schemes', 'serve zelto', 'load zelto://app/index.html', 'tray "Zelto Chat"'])
+  expect(did).toEqual(['declare schemes', 'serve zelto', 'serve zelto-artifact', 'load zelto://app/index.html', 'tray "Zelto Chat"'])
   app.emit('second-instance', {}, [])
   expect([windows.length, ...did.slice(-2)]).toEqual([1, 'show', 'focus'])
   windows[0]!.emit('closed')

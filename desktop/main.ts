@@ -3,6 +3,7 @@
  * and the instance lock come before the platform is ready, windows after it.
  */
 import { dirname, join } from 'node:path'
+import { ARTIFACT_PRIVILEGES, ARTIFACT_SCHEME, createArtifactHost, installArtifactHost } from '../artifacts/host.ts'
 import { APP_USER_MODEL_ID, LINK_SCHEME, UPDATE_FEED } from '../common/settings.ts'
 import { createAbsentControllers } from './absent.ts'
 import { createAccounts } from './accounts/accounts.ts'
@@ -70,6 +71,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   const { log } = logger
   handleUncaughtErrors(platform, log)
 
+  const artifactHost = createArtifactHost()
   const { resources } = paths
   const picker = join(dirname(paths.preload), 'picker')
   const preferences = createPreferences(join(profile, 'preferences.json'), log)
@@ -95,6 +97,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     icon: join(resources, 'icon.png'),
     profile,
     devServer,
+    artifactHost,
     controllers,
     preferences,
     queues: [deepLinks, news],
@@ -108,7 +111,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   const accounts = createAccounts({
     platform,
     folder: profile,
-    followers: { ...controllers, notifications },
+    followers: { ...controllers, artifactHost, notifications },
     showWindow,
     log,
   })
@@ -139,6 +142,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
       scheme: 'zelto',
       privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true, corsEnabled: true },
     },
+    { scheme: ARTIFACT_SCHEME, privileges: ARTIFACT_PRIVILEGES },
   ])
   const bridge = createPageBridge({ ipcMain: platform.ipcMain, chat, room: controllers.room, devServer })
   const build = {
@@ -222,6 +226,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     const fetchUpstream = createFetchUpstream(platform.net)
     const proxyApi = createApiProxy({ accounts, fetchUpstream, devServer, log })
     registerProtocol({ protocol: platform.protocol, pages, picker, accounts, proxyApi, devServer })
+    installArtifactHost(artifactHost, { protocol: platform.protocol, handle: bridge.handle })
     installScreenShare({ platform, preload: join(picker, 'preload.cjs'), parent: window, log })
     chat.start()
     platform.powerMonitor.on('lock-screen', () => vault.lock('lock-screen'))

@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { buildConversationLink } from '../chat-core/api/refs.ts'
+import { artifactShareUrl } from '../chat-core/artifacts/links.ts'
+import { shownArtifact } from '../chat-core/artifacts/showing.ts'
 import { isMeetingShown } from '../chat-core/meetings/meetingsStore.ts'
 import { visibleConversation } from '../chat-core/shell/shell.ts'
 import { classes, CountBadge } from '../chat-ui/kit/index.ts'
@@ -105,6 +107,10 @@ function useNotice() {
 /** Leads to what is on the screen. */
 function shownLink(stores: Stores): string {
   const { session } = stores.chat.getState()
+  const artifact = shownArtifact(stores)
+  if (session && artifact) {
+    return artifactShareUrl(artifact.file.file_id, session.baseUrl, artifact.space.company_slug)
+  }
   const conversation = visibleConversation(stores)
   if (!session || !conversation) throw new Error('Åpne en samtale først')
   return buildConversationLink(session.baseUrl, conversation)

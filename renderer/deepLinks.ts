@@ -1,6 +1,8 @@
 /** Links into the app, from the system and from its own pages: what each of them opens. */
 import { parseConversationLink } from '../chat-core/api/refs.ts'
 import type { ConversationRef } from '../chat-core/api/types.ts'
+import { parseArtifactLink } from '../chat-core/artifacts/links.ts'
+import { openArtifact } from '../chat-core/artifacts/showing.ts'
 import { parseFileLink } from '../chat-core/drive/links.ts'
 import { openDriveFile } from '../chat-core/drive/opening.ts'
 import { parseGroupInviteLink } from '../chat-core/invitations/groupInvite.ts'
@@ -13,6 +15,7 @@ export type LinkTarget =
   /** Nobody is signed in yet whose link it could be. */
   | { kind: 'later' }
   | { kind: 'settings'; section?: string }
+  | { kind: 'artifact'; fileId: string }
   | { kind: 'file'; fileId: string }
   | { kind: 'conversation'; ref: ConversationRef; seq?: number }
   | { kind: 'meeting'; code: string }
@@ -24,6 +27,8 @@ export function readDeepLink(link: string, baseUrl: string | null): LinkTarget {
   if (baseUrl === null) return { kind: 'later' }
   const settings = parseSettingsLink(link)
   if (settings) return { kind: 'settings', ...settings }
+  const artifactId = parseArtifactLink(link, baseUrl)
+  if (artifactId) return { kind: 'artifact', fileId: artifactId }
   const fileId = parseFileLink(link, baseUrl)
   if (fileId) return { kind: 'file', fileId }
   const conversation = parseConversationLink(link, baseUrl)
@@ -42,7 +47,7 @@ function isInvitation(link: string): boolean {
 }
 
 /** Answers a function that opens links. Those that come before somebody is signed in wait, in their order. */
-export function createLinkOpener(stores: Pick<Stores, 'chat' | 'drive' | 'meetings' | 'messageActions' | 'shell'>) {
+export function createLinkOpener(stores: Pick<Stores, 'artifacts' | 'chat' | 'drive' | 'meetings' | 'messageActions' | 'shell'>) {
   const { chat, meetings, messageActions, shell } = stores
   let waiting: string[] = []
 
@@ -57,6 +62,8 @@ export function createLinkOpener(stores: Pick<Stores, 'chat' | 'drive' | 'meetin
         return shell.getState().show({ kind: 'invite', link })
       case 'settings':
         return shell.getState().show(target)
+      case 'artifact':
+        return openArtifact(stores, target.fileId)
       case 'file':
         return openDriveFile(stores, target.fileId)
       case 'conversation':

@@ -11,7 +11,7 @@ import { followVault } from './vault.ts'
 export function followDesktop(stores: Stores): () => void {
   const desktop = getDesktopBridge()
   if (!desktop) return () => {}
-  const { chat, meetings, notices, notificationActions: actions, shell, vault } = stores
+  const { artifactNews, chat, meetings, notices, notificationActions: actions, shell, vault } = stores
 
   const onError = (text: string) =>
     notices.getState().show({ key: 'notifications', text, tone: 'error', retrying: false })
@@ -24,6 +24,9 @@ export function followDesktop(stores: Stores): () => void {
     desktop.onCommand(name => shell.getState().command(name)),
     desktop.onOpenConversation(ref => void chat.getState().openConversation(ref)),
     desktop.onDeepLink(links.open),
+    desktop.onArtifactEvent(({ type, fileId }) => {
+      void (type === 'open' && fileId ? artifactNews.open(shell, fileId) : artifactNews.saved())
+    }),
     followVault(vault, desktop),
     desktop.onNotificationAction(action => void act(action)),
     watchNotifications({

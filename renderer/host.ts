@@ -105,6 +105,10 @@ export function pageHost(): Host {
         if ((await bridge.copyDiagnostics()) !== true) throw new Error('Kunne ikke kopiere diagnosen.')
       },
       showLogs: () => void bridge.showLogs(),
+      async stagePage(html, title) {
+        const token = await bridge.artifactStage(html, title)
+        return { address: `zelto-artifact://${token}/index.html`, release: () => void bridge.artifactRelease(token) }
+      },
       // Desktops on Linux have no common page for it.
       ...(bridge.platform !== 'linux' && { openNotificationSettings: () => void bridge.notificationSettings() }),
       async testNotification() {

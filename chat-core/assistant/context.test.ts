@@ -1,16 +1,20 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
+import { createArtifactsStore } from '../artifacts/artifactsStore.ts'
+import type { ArtifactsStore } from '../artifacts/state.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { INGRID, JONAS, directWith, signIn } from '../chat/testing/client.ts'
 import { createDriveSortStore } from '../drive/sorting.ts'
 import { createDriveStore } from '../drive/driveStore.ts'
 import { createShellStore, type ShellStore } from '../shell/shell.ts'
+import { createChatCache } from '../storage/chatCache.ts'
 import { createAssistantStore } from './assistantStore.ts'
 import { followPages } from './context.ts'
 import type { AssistantStore } from './state.ts'
 
 let workspace: Workspace
 let chat: ChatStore
+let artifacts: ArtifactsStore
 let shell: ShellStore
 let assistant: AssistantStore
 let stop: () => void
@@ -20,7 +24,9 @@ beforeEach(async () => {
   await chat.getState().selectCompany('solbakken')
   shell = createShellStore(chat)
   assistant = createAssistantStore(chat)
-  stop = followPages({ assistant, chat, drive: createDriveStore(chat, { driveSort: createDriveSortStore() }), shell })
+  const drive = createDriveStore(chat, { driveSort: createDriveSortStore() })
+  artifacts = createArtifactsStore(chat, { cache: createChatCache(null) })
+  stop = followPages({ artifacts, assistant, chat, drive, shell })
 })
 afterEach(() => {
   stop()

@@ -5,6 +5,7 @@ import { noPreviewText, previewKindFor } from '../../chat-core/documents/loading
 import { loadDriveDocument } from '../../chat-core/drive/content.ts'
 import { driveFileName } from '../../chat-core/drive/files.ts'
 import { useStores } from '../stores.tsx'
+import { ArtifactPreview } from './ArtifactPreview.tsx'
 import { DocumentNote, DocumentView } from './DocumentView.tsx'
 
 /** What is in a file, or in one of its versions; or why that can't be shown. Fills the place that it gets. */
@@ -29,7 +30,9 @@ export function DocumentPreview({ file, version, isSmall }: {
     return <DocumentNote icon="delete" text="Dokumentet ligger i papirkurven. Gjenopprett det for å åpne innholdet." />
   }
   if (isArtifactFile({ status, filename, mime_type })) {
-    return <DocumentNote text="Artifacten kan ennå ikke vises i appen på telefonen. Åpne den i Zelto på nett." />
+    return isSmall
+      ? <DocumentNote text="Artifacten kan ennå ikke vises i appen på telefonen. Åpne den i Zelto på nett." />
+      : <ArtifactPreview fileId={fileId} versionId={versionId} size={size} label={version ? filename : driveFileName(file)} />
   }
   if (kind === 'none') return <DocumentNote text={reason ?? noPreviewText} />
   return <DocumentView load={load} label={version ? filename : driveFileName(file)} isSmall={isSmall} />

@@ -1,5 +1,7 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
+import { isArtifactFile } from '../../chat-core/artifacts/files.ts'
+import { openArtifact } from '../../chat-core/artifacts/showing.ts'
 import { documentUnavailableText } from '../../chat-core/drive/cards.ts'
 import { driveFileName, driveFileSubtitle } from '../../chat-core/drive/files.ts'
 import { openDriveFile } from '../../chat-core/drive/opening.ts'
@@ -43,7 +45,7 @@ export function DriveFileAttachment({ fileId, mine }: { fileId: string | null | 
       aria-label={file ? `Åpne ${title}` : undefined}
       onPress={() => {
         void driveCards.getState().load(fileId, { force: true })
-        if (file) openDriveFile(stores, fileId)
+        if (file) (isArtifactFile(file) ? openArtifact : openDriveFile)(stores, fileId)
       }}
     >
       {content}

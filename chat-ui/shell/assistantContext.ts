@@ -4,6 +4,9 @@ import { useStores } from '../stores.tsx'
 
 /** Tells the assistant where the person is in the app. */
 export function useAssistantContext(): void {
-  const { assistant, chat, drive, shell } = useStores()
-  useLayoutEffect(() => followPages({ assistant, chat, drive, shell }), [assistant, chat, drive, shell])
+  const { artifacts, assistant, chat, drive, shell } = useStores()
+  useLayoutEffect(
+    () => followPages({ artifacts, assistant, chat, drive, shell }),
+    [artifacts, assistant, chat, drive, shell],
+  )
 }

@@ -29,7 +29,7 @@ beforeEach(() => {
   answerIdentity = email => Response.json({ user: { email } })
   // The session cookie's value is the e-mail of the person that it signs in.
   network = createFakeSessions(request => answerIdentity(/session-token=([^;]+)/.exec(cookiesOf(request))?.[1] ?? ''))
-  followers = { ...createAbsentControllers(), notifications: { forget() {} } }
+  followers = { ...createAbsentControllers(), artifactHost: { clear() {} }, notifications: { forget() {} } }
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
@@ -187,7 +187,7 @@ test('a sign-out takes every step, whatever fails, and then tells', async () => 
   const app = start()
   await app.signIn(kari)
   await app.session.save(kari)
-  followers.artifacts.clearStaged = () => {
+  followers.artifactHost.clear = () => {
     throw new Error('broken')
   }
   await expect(app.session.clear()).rejects.toThrow('Prøv å logge ut igjen')

@@ -4,6 +4,7 @@
  */
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ArtifactHost } from '../../artifacts/host.ts'
 import type { SavedAccount, SavedSession } from '../../common/records.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import type { AbsentControllers } from '../absent.ts'
@@ -18,6 +19,8 @@ import { activeAccount, sameAccount, type AccountsState } from './state.ts'
 
 /** What follows the accounts. */
 export type Followers = Pick<AbsentControllers, 'artifacts' | 'portal' | 'meeting' | 'room' | 'drive' | 'linkedFolder'> & {
+  /** The pages that frames of the app show. */
+  artifactHost: Pick<ArtifactHost, 'clear'>
   /** Closes the notifications of an account; without one, all of them. */
   notifications: { forget(account?: SavedAccount): void }
 }
@@ -76,7 +79,7 @@ export function createSessionKeeper(options: {
     const moved = switched || previous?.company !== next?.company
     if (moved) {
       followers.artifacts.reset()
-      followers.artifacts.clearStaged()
+      followers.artifactHost.clear()
     }
     if (moved && previous) await followers.portal.end()
     followers.meeting.keepOnlyFor(session.accounts)
@@ -120,7 +123,7 @@ export function createSessionKeeper(options: {
     // First, so that no further call goes out in the name of an account.
     state.session = null
     const complete = await finish('signing out', [
-      () => followers.artifacts.clearStaged(),
+      () => followers.artifactHost.clear(),
       () => followers.artifacts.reset(),
       () => followers.meeting.close(),
       () => followers.room.close(),

@@ -1,6 +1,7 @@
 /** The chat window: the one window that is the app. It shows the app's page and refuses to become anything else. */
 import { join } from 'node:path'
 import { APP_ORIGIN, type BridgeEvents } from '../../common/bridge.ts'
+import type { ArtifactHost } from '../../artifacts/host.ts'
 import type { AbsentControllers } from '../absent.ts'
 import type { Logger } from '../diagnostics/diagnostics.ts'
 import { maskAddresses } from '../diagnostics/redaction.ts'
@@ -22,7 +23,9 @@ export function createMainWindow(options: {
   /** The folder that remembers the window's place. */
   profile: string
   devServer: string | null
-  controllers: Pick<AbsentControllers, 'artifacts' | 'portal' | 'room'>
+  /** The pages that its frames show. */
+  artifactHost: Pick<ArtifactHost, 'clear'>
+  controllers: Pick<AbsentControllers, 'portal' | 'room'>
   preferences: PreferenceStore
   /** What waits for a page that listens. */
   queues: readonly { detach(): void }[]
@@ -33,8 +36,8 @@ export function createMainWindow(options: {
   logger: Logger
 }) {
   const { platform, preload, icon, profile, devServer, controllers, preferences, queues, logger } = options
-  const { staysOpen, openLink, lockVault } = options
-  const { artifacts, portal, room } = controllers
+  const { artifactHost, staysOpen, openLink, lockVault } = options
+  const { portal, room } = controllers
   const stopDelivery = () => queues.forEach(queue => queue.detach())
   let window: PlatformWindow | null = null
   let started = false
@@ -87,7 +90,7 @@ export function createMainWindow(options: {
       window = null
       void portal.end()
       stopDelivery()
-      artifacts.clearStaged()
+      artifactHost.clear()
     })
   }
 
@@ -107,6 +110,7 @@ export function createMainWindow(options: {
     contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (!isMainFrame || isSameDocument) return
       stopDelivery()
+      artifactHost.clear()
       portal.close()
       room.close()
     })

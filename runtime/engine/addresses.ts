@@ -5,7 +5,9 @@
 export interface Addresses {
   /** Schemes declared so far. */
   readonly schemes: readonly string[]
-  declare(scheme: string): void
+  /** `isOpen`: what it serves is for whoever knows an address. No page calls it. */
+  declare(scheme: string, options?: { isOpen?: boolean }): void
+  isOpen(scheme: string): boolean
   /** Every address of our schemes in `text`, as the engine knows it. */
   toEngine(text: string): string
   /** Every address of ours that the engine named in `text`, under its own scheme. */
@@ -16,13 +18,18 @@ export interface Addresses {
 
 export function createAddresses(): Addresses {
   const schemes: string[] = []
+  const open = new Set<string>()
   const anyScheme = () => `(${schemes.join('|')})`
   const toEngine = (text: string) =>
     schemes.length ? text.replace(new RegExp(`\\b${anyScheme()}://([\\w.-]+)`, 'gi'), 'https://$2.$1.internal') : text
 
   return {
     schemes,
-    declare: scheme => void schemes.push(scheme),
+    declare(scheme, { isOpen = false } = {}) {
+      schemes.push(scheme)
+      if (isOpen) open.add(scheme)
+    },
+    isOpen: scheme => open.has(scheme),
     toEngine,
     fromEngine: text =>
       schemes.length

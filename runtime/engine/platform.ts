@@ -210,7 +210,8 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     desktopCapturer: capturer,
     net: { request: options => machine().net.request(options) },
     protocol: {
-      registerSchemesAsPrivileged: schemes => schemes.forEach(({ scheme }) => addresses.declare(scheme)),
+      registerSchemesAsPrivileged: schemes =>
+        schemes.forEach(({ scheme, privileges }) => addresses.declare(scheme, { isOpen: !privileges?.supportFetchAPI })),
       handle: (scheme, handler) => void schemeHandlers.set(scheme, handler),
     },
     ipcMain: { handle: (channel, handler) => void channels.set(channel, handler) },

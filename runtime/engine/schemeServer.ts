@@ -70,8 +70,10 @@ export async function startSchemeServer(
     stream.on('error', () => stream.destroy())
 
     const address = addresses.fromEngine(`https://${headers[':authority']}${headers[':path']}`)
-    const handler = handlers.get(address.slice(0, address.indexOf(':')).toLowerCase())
-    if (!handler || !passes(headers)) {
+    const scheme = address.slice(0, address.indexOf(':')).toLowerCase()
+    const handler = handlers.get(scheme)
+    // Foreign pages have hosts of their own, which get no cookie: their addresses can't be guessed.
+    if (!handler || !(addresses.isOpen(scheme) || passes(headers))) {
       stream.respond({ ':status': handler ? 403 : 404 }, { endStream: true })
       return
     }

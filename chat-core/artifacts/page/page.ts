@@ -47,9 +47,15 @@ ${hasTable ? `<script>${tableSortScript}</script>\n` : ''}</body>
 /** The document inside a page; null for a page that was made elsewhere. */
 export function readArtifactDocument(page: unknown): ArtifactDocument | null {
   if (typeof page !== 'string' || isLarger(page, LARGEST_PAGE)) fail('Artifacten er for stor.')
+  const document = embeddedDocument(page)
+  return document === null ? null : normalizeArtifact(document)
+}
+
+/** The same as it stands there: nobody has checked it. */
+export function embeddedDocument(page: string): unknown {
   const start = page.indexOf(DOCUMENT_START)
   const end = page.indexOf('</script', start)
-  return start < 0 || end < 0 ? null : normalizeArtifact(JSON.parse(page.slice(start + DOCUMENT_START.length, end)))
+  return start < 0 || end < 0 ? null : JSON.parse(page.slice(start + DOCUMENT_START.length, end))
 }
 
 /** No text of the document can end the element that it stands in. */

@@ -1,0 +1,99 @@
+/**
+ * Serves artifact pages to frames of the app, each under an address of its own that belongs to no origin. Strangers wrote
+ * them: they reach neither the app nor the network, whatever they try.
+ */
+import { randomBytes } from 'node:crypto'
+import { normalizeScriptHosts, artifactCsp } from '../chat-core/artifacts/document/outside.ts'
+import { embeddedDocument } from '../chat-core/artifacts/page/page.ts'
+import { isRecord } from '../chat-core/values.ts'
+
+export const ARTIFACT_SCHEME = 'zelto-artifact'
+export const ARTIFACT_PRIVILEGES = { standard: true, secure: true }
+
+const SANDBOX = 'sandbox allow-scripts allow-popups allow-forms allow-modals'
+
+type StagedPage = { html: string; policy: string }
+
+export type ArtifactHost = {
+  /** Drops every staged page. */
+  clear(): void
+  /** Answers the token of the page's address. */
+  stage(html: string): string
+  release(token: string): boolean
+  answer(url: string): Response
+}
+
+/** What of the desktop process it needs. */
+type Desktop = {
+  protocol: { handle(scheme: string, handler: (request: Request) => Response): void }
+  handle: {
+    (channel: 'zelto:artifact:stage', handler: (html: unknown) => string): void
+    (channel: 'zelto:artifact:release', handler: (token: unknown) => boolean): void
+  }
+}
+
+export function createArtifactHost(): ArtifactHost {
+  const pages = new Map<string, StagedPage>()
+  return {
+    clear: () => pages.clear(),
+    stage(html) {
+      // Hosts are told in small letters, and digits alone would read as an address of the network.
+      const token = `a${randomBytes(16).toString('hex')}`
+      pages.set(token, { html: withLinksOut(html), policy: `${artifactCsp(scriptHostsOf(html))}; ${SANDBOX}` })
+      return token
+    },
+    release: token => pages.delete(token),
+    answer(url) {
+      const { hostname, pathname } = new URL(url)
+      const page = pathname === '/index.html' ? pages.get(hostname) : undefined
+      if (!page) return new Response('Not found', { status: 404 })
+      return new Response(page.html, {
+        headers: {
+          'content-type': 'text/html; charset=utf-8',
+          'content-security-policy': page.policy,
+          'cache-control': 'no-store',
+          'referrer-policy': 'no-referrer',
+          'x-content-type-options': 'nosniff',
+        },
+      })
+    },
+  }
+}
+
+export function installArtifactHost(host: ArtifactHost, { protocol, handle }: Desktop): void {
+  protocol.handle(ARTIFACT_SCHEME, ({ url }) => host.answer(url))
+  handle('zelto:artifact:stage', html => host.stage(String(html ?? '')))
+  handle('zelto:artifact:release', token => host.release(String(token ?? '')))
+}
+
+/** Only a page with a document of ours may name hosts; what else it says of itself isn't asked. */
+function scriptHostsOf(html: string): string[] {
+  try {
+    const document = embeddedDocument(html)
+    return isRecord(document) ? normalizeScriptHosts(document.script_hosts) : []
+  } catch {
+    // A document that can't be read names none.
+    return []
+  }
+}
+
+/** First in the page, but behind its doctype, without which the engine would draw it in another way. */
+function withLinksOut(html: string): string {
+  const start = /^\s*<!doctype[^>]*>/i.exec(html)?.[0].length ?? 0
+  return `${html.slice(0, start)}<script>(${openLinksOutside})()</script>${html.slice(start)}`
+}
+
+/**
+ * Runs in the page. A link that leads out of it would send the frame away, which the app refuses, and the page would be
+ * gone. So it opens a window instead, and the desktop process hands that address to the browser.
+ */
+const openLinksOutside = `() => addEventListener('click', event => {
+  const link = event.composedPath().find(target => target instanceof Element && target.matches('a[*|href], area[href]'))
+  if (!link || event.defaultPrevented) return
+  const href = link.getAttribute('href') ?? link.getAttribute('xlink:href')
+  const url = new URL(href, location.href)
+  if (url.protocol === 'javascript:') return
+  if (url.host === location.host && url.pathname === location.pathname && url.hash) return
+  event.preventDefault()
+  if (url.host !== location.host && ['http:', 'https:', 'mailto:'].includes(url.protocol)) open(url.href, '_blank', 'noopener')
+})`

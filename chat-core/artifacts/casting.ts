@@ -1,0 +1,212 @@
+/** A page on a screen on the wall, which follows as the person scrolls. */
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { listCastTargets, sendCastPosition, startCast, stopCast, type CastTarget } from '../api/artifacts.ts'
+import type { ApiClient } from '../api/client.ts'
+import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { isRecord } from '../values.ts'
+import type { OpenArtifact } from './state.ts'
+
+export type CastSession = { deviceId: string; deviceName: string; fileId: string }
+
+export type CastState = {
+  /** What this person shows now. */
+  session: CastSession | null
+  note: string | null
+  /** Null until they are known. */
+  targets: readonly CastTarget[] | null
+  /** The screen that is being started or stopped. */
+  busyId: string | null
+  error: string | null
+
+  loadTargets(company: string): Promise<void>
+  /** Answers whether the screen shows the page. */
+  start(item: OpenArtifact, target: CastTarget): Promise<boolean>
+  stop(): Promise<boolean>
+  /** The page isn't shown any more: the screen is let go, whatever comes of it. */
+  end(): void
+  /** A message of the shown page, whatever it is. */
+  heard(message: unknown): void
+}
+export type CastStore = StoreApi<CastState>
+
+const idle = { session: null, note: null, targets: null, busyId: null, error: null }
+
+export function createCastStore(chat: ChatStore, { clock = systemClock }: { clock?: Clock } = {}): CastStore {
+  /** Of the login that began: the next one may not end it, and its screens are others. */
+  let client: ApiClient | null = null
+  let positions: Throttle<CastScroll> | null = null
+
+  const store = createStore<CastState>()((set, get) => {
+    /** Answers what was shown. */
+    function letGo(): CastSession | null {
+      const { session } = get()
+      positions?.stop()
+      positions = null
+      set({ session: null, note: null })
+      return session
+    }
+    return {
+      ...idle,
+
+      async loadTargets(company) {
+        const isCurrent = sameAccount(chat.getState)
+        set({ targets: null, error: null })
+        try {
+          const targets = await listCastTargets(chat.getState().client, company)
+          if (isCurrent()) set({ targets })
+        } catch {
+          if (isCurrent()) set({ error: 'Kunne ikke hente skjermene. Prøv igjen.' })
+        }
+      },
+
+      async start({ file, space }, target) {
+        if (get().busyId) return false
+        const starter = chat.getState().client
+        const isCurrent = sameAccount(chat.getState)
+        set({ busyId: target.device_id, error: null })
+        try {
+          const started = await startCast(starter, {
+            deviceId: target.device_id,
+            fileId: file.file_id,
+            versionId: file.current_version_id ?? null,
+            company: space.company_slug ?? '',
+          })
+          const { device_id: deviceId, device_name: deviceName = target.name } = started
+          if (!isCurrent()) {
+            stopCast(starter, deviceId).catch(nobodyWaits)
+            return false
+          }
+          const before = letGo()
+          if (before && before.deviceId !== deviceId) stopCast(starter, before.deviceId).catch(nobodyWaits)
+          client = starter
+          positions = createThrottle(at => void sendCastPosition(starter, deviceId, at).catch(nobodyWaits), { clock })
+          set({
+            busyId: null,
+            session: { deviceId, deviceName, fileId: file.file_id },
+            note: started.position_available === false
+              ? 'Siden vises på skjermen, men rullingen følger ikke akkurat nå.'
+              : null,
+          })
+          return true
+        } catch {
+          if (isCurrent()) set({ busyId: null, error: 'Skjermen tok ikke imot siden.' })
+          return false
+        }
+      },
+
+      async stop() {
+        const { session, busyId } = get()
+        if (!session || !client || busyId) return false
+        const isCurrent = sameAccount(chat.getState)
+        set({ busyId: session.deviceId, error: null })
+        try {
+          await stopCast(client, session.deviceId)
+          if (!isCurrent()) return false
+          letGo()
+          set({ busyId: null })
+          return true
+        } catch {
+          if (isCurrent()) set({ busyId: null, error: 'Kunne ikke stoppe presentasjonen.' })
+          return false
+        }
+      },
+
+      end() {
+        const session = letGo()
+        if (session && client) stopCast(client, session.deviceId).catch(nobodyWaits)
+      },
+
+      heard(message) {
+        const at = positions && parseCastScroll(message)
+        if (at) positions?.push(at)
+      },
+    }
+  })
+  onAccountChange(chat, () => {
+    store.getState().end()
+    store.setState(idle)
+  })
+  return store
+}
+
+/** The next report tries again, and a screen that nobody feeds ends by itself. */
+function nobodyWaits(): void {}
+
+type CastScroll = { position: number; tab: string }
+
+export const CAST_CHANNEL = 'zelto.tv.cast.v1'
+const LONGEST_TAB = 120
+
+export function parseCastScroll(message: unknown): CastScroll | null {
+  if (!isRecord(message) || message.channel !== CAST_CHANNEL || message.type !== 'scrolled') return null
+  const position = message.position === null || message.position === '' ? Number.NaN : Number(message.position)
+  if (!Number.isFinite(position)) return null
+  const tab = typeof message.tab === 'string' ? message.tab : ''
+  const plain = [...tab].filter(character => character >= ' ' && character !== '\x7f').slice(0, LONGEST_TAB).join('')
+  return { position: Math.min(1, Math.max(0, position)), tab: plain.trim() }
+}
+
+export type Throttle<Value> = { push(value: Value): void; stop(): void }
+
+/** Hands on the latest value at most once in each interval, and never loses the last. */
+export function createThrottle<Value>(
+  send: (value: Value) => void,
+  { clock = systemClock, interval = 250 }: { clock?: Clock; interval?: number } = {},
+): Throttle<Value> {
+  let sentAt = 0
+  let waiting: { value: Value } | null = null
+  let timer: unknown = null
+  const sendNow = (value: Value) => {
+    sentAt = clock.now()
+    send(value)
+  }
+  return {
+    push(value) {
+      const passed = clock.now() - sentAt
+      if (passed >= interval && timer === null) return sendNow(value)
+      waiting = { value }
+      timer ??= clock.setTimeout(() => {
+        const latest = waiting
+        timer = null
+        waiting = null
+        if (latest) sendNow(latest.value)
+      }, Math.max(0, interval - passed))
+    },
+    stop() {
+      if (timer !== null) clock.clearTimeout(timer)
+      timer = null
+      waiting = null
+    },
+  }
+}
+
+/** The page with a script that tells how far it is scrolled, and which tab is open. */
+export const withCastReporter = (html: string): string => `${html}<script>(${castReporterScript})()</script>`
+
+const castReporterScript = `() => {
+  const root = document.documentElement ?? document.body
+  let last = null
+  const currentTab = () => {
+    const tabs = [...document.querySelectorAll('[role="tab"], [data-tab]')]
+    const isSelected = tab =>
+      tab.getAttribute('aria-selected') === 'true' || (tab.getAttribute('aria-current') ?? 'false') !== 'false'
+    const index = tabs.findIndex(isSelected)
+    if (index < 0) return ''
+    const tab = tabs[index]
+    return (tab.id || tab.getAttribute('data-tab') || tab.getAttribute('aria-controls') || '').trim() || '#' + index
+  }
+  const report = () => {
+    const span = Math.max(0, root.scrollHeight - (innerHeight || root.clientHeight))
+    const position = span ? Math.min(1, Math.max(0, (scrollY || root.scrollTop || 0) / span)) : 0
+    const tab = currentTab()
+    if (last && last.tab === tab && Math.abs(last.position - position) < 0.001) return
+    last = { position, tab }
+    parent.postMessage({ channel: '${CAST_CHANNEL}', type: 'scrolled', position, tab }, '*')
+  }
+  addEventListener('scroll', report, { passive: true })
+  addEventListener('resize', report)
+  new MutationObserver(report).observe(root, { subtree: true, attributeFilter: ['aria-selected', 'aria-current'] })
+  report()
+}`

@@ -1,0 +1,74 @@
+import { memo } from 'react'
+import { isArchivedItem } from '../../chat-core/artifacts/browsing.ts'
+import { artifactItemTime, artifactItemTitle } from '../../chat-core/artifacts/items.ts'
+import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
+import { formatListTime } from '../../chat-core/text/dates.ts'
+import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
+import { Icon } from '../icons/index.ts'
+import { classes, IconButton, Pressable, Text } from '../kit/index.ts'
+import { renderProbe } from '../renderProbe.ts'
+import styles from './artifacts.module.css'
+
+export type ArtifactRowProps = {
+  item: LibraryItem
+  pinned: boolean
+  /** Any time of the day from which its age is told. */
+  today: Date
+  isTabStop: boolean
+  onOpen: (fileId: string) => void
+  onPin: (fileId: string) => void
+}
+
+/** One page in the list. */
+export const ArtifactRow = memo(function ArtifactRow({
+  item, showRoom, pinned, today, isTabStop, onOpen, onPin,
+}: ArtifactRowProps & { showRoom: boolean }) {
+  renderProbe('ArtifactRow')
+  const title = artifactItemTitle(item)
+  const { file, path, space } = item
+  return (
+    <div className={styles.row}>
+      <Pressable
+        className={styles.open}
+        aria-label={`Åpne ${title}`}
+        tabIndex={isTabStop ? 0 : -1}
+        data-artifact
+        onPress={() => onOpen(file.file_id)}
+      >
+        <span className={styles.icon}><Icon name="artifact" size={20} /></span>
+        <span className={styles.words}>
+          <span className={styles.title}>
+            {isArchivedItem(item) && <ArchivedBadge />}
+            <Text lines={1} weight="500">{title}</Text>
+          </span>
+          <Text as="div" lines={1} size="meta" tone="muted">
+            {joined(showRoom && space.name, ...path, sizeOf(item), ageOf(item, today))}
+          </Text>
+        </span>
+        <Icon name="chevron-right" size={16} />
+      </Pressable>
+      <PinButton title={title} pinned={pinned} onPress={() => onPin(file.file_id)} />
+    </div>
+  )
+})
+
+export const joined = (...parts: (string | false)[]) => parts.filter(Boolean).join(' · ')
+export const sizeOf = ({ file }: LibraryItem) => formatFileSize(file.byte_size)
+export const ageOf = (item: LibraryItem, today: Date) => {
+  const time = artifactItemTime(item)
+  return time ? formatListTime(time, today) : ''
+}
+
+export function PinButton({ title, pinned, onPress }: { title: string; pinned: boolean; onPress: () => void }) {
+  return (
+    <IconButton
+      icon={pinned ? 'star-filled' : 'star'}
+      label={`${pinned ? 'Løsne' : 'Fest'} ${title}`}
+      selected={pinned}
+      className={classes(styles.pin, pinned && styles.pinned)}
+      onPress={onPress}
+    />
+  )
+}
+
+export const ArchivedBadge = () => <span className={styles.archived} role="img" aria-label="Arkivert side">Arkivert</span>

@@ -1,0 +1,135 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import { withCastReporter } from '../../chat-core/artifacts/casting.ts'
+import type { ArtifactDocument } from '../../chat-core/artifacts/document/types.ts'
+import { artifactItemTime, artifactItemTitle } from '../../chat-core/artifacts/items.ts'
+import { createBindingReader } from '../../chat-core/artifacts/liveNumbers.ts'
+import { injectLiveDataScript } from '../../chat-core/artifacts/page/liveData.ts'
+import { readArtifactDocument } from '../../chat-core/artifacts/page/page.ts'
+import type { OpenArtifact } from '../../chat-core/artifacts/state.ts'
+import { openDriveFile } from '../../chat-core/drive/opening.ts'
+import { formatDayAndClock } from '../../chat-core/text/dates.ts'
+import { ArtifactFrame, noArtifactText } from '../documents/ArtifactFrame.tsx'
+import {
+  BackHeader, EmptyText, ErrorLine, LiveText, PillButton, Spinner, Text, useFocusInside, useKeys,
+} from '../kit/index.ts'
+import { useArtifacts, useChat, useStores } from '../stores.tsx'
+import styles from './viewer.module.css'
+import { TvCastDialog } from './TvCastDialog.tsx'
+
+/** The page that is open, with what can be done with it. Give it the page's id as its key. */
+export function ArtifactViewer() {
+  const { artifactCast, artifacts } = useStores()
+  const active = useArtifacts(state => state.active)
+  const screen = useRef<HTMLDivElement>(null)
+  useFocusInside(screen)
+  useKeys({ Escape: artifacts.getState().close })
+  // A screen on the wall shows what somebody shows it, and nobody does any more.
+  useEffect(() => () => artifactCast.getState().end(), [artifactCast])
+  return (
+    <div ref={screen} className={styles.screen} tabIndex={-1}>
+      {active ? <OpenPage item={active} /> : <NoPage />}
+    </div>
+  )
+}
+
+function NoPage() {
+  const { artifacts } = useStores()
+  const activeId = useArtifacts(state => state.activeId)
+  const isLoading = useArtifacts(state => state.loadingHtml)
+  const error = useArtifacts(state => state.htmlError)
+  const { close, openShared } = artifacts.getState()
+  return (
+    <>
+      <BackHeader title="Artifact" onBack={close} />
+      {isLoading ? <EmptyText text="" loading /> : (
+        <div className={styles.problem}>
+          <Text as="p" role="alert">{error ?? 'Artifacten er ikke tilgjengelig lenger.'}</Text>
+          {activeId && <PillButton icon="refresh" label="Prøv igjen" onPress={() => void openShared(activeId)} />}
+        </div>
+      )}
+    </>
+  )
+}
+
+function OpenPage({ item }: { item: OpenArtifact }) {
+  const stores = useStores()
+  const { artifactCast, artifacts } = stores
+  const { file, path, space } = item
+  const html = useArtifacts(state => state.html)
+  const isLoading = useArtifacts(state => state.loadingHtml)
+  const error = useArtifacts(state => state.htmlError)
+  const notice = useArtifacts(state => state.htmlNotice)
+  const cast = useStore(artifactCast, state => state.session)
+  const castNote = useStore(artifactCast, state => state.note)
+  const [isCasting, setCasting] = useState(false)
+  return (
+    <>
+      <BackHeader
+        title={artifactItemTitle(item)}
+        subtitle={[space.name, ...path, formatDayAndClock(artifactItemTime(item))].filter(Boolean).join(' · ')}
+        onBack={artifacts.getState().close}
+        right={(
+          <div className={styles.actions}>
+            <PillButton icon="drive" label="Versjoner" onPress={() => openDriveFile(stores, file.file_id)} />
+            <PillButton
+              icon="screen-share"
+              label={cast ? `Vises på ${cast.deviceName}` : 'Vis på TV'}
+              onPress={() => setCasting(true)}
+            />
+          </div>
+        )}
+      />
+      <LiveText text={castNote ?? ''} />
+      <LiveText text={notice ?? ''} />
+      {isLoading && <EmptyText text="" loading />}
+      {error && (
+        <div className={styles.problem}>
+          <ErrorLine text={error} />
+          <PillButton icon="refresh" label="Prøv igjen" onPress={() => void artifacts.getState().openShared(file.file_id)} />
+        </div>
+      )}
+      {html !== null && <Page html={html} title={artifactItemTitle(item)} isCast={cast !== null} />}
+      {isCasting && <TvCastDialog item={item} onClose={() => setCasting(false)} />}
+    </>
+  )
+}
+
+function Page({ html, title, isCast }: { html: string; title: string; isCast: boolean }) {
+  const { artifactCast, chat } = useStores()
+  const company = useChat(state => state.company)
+  const bindings = useMemo(() => documentIn(html)?.data?.bindings ?? [], [html])
+  const page = useMemo(
+    () => injectLiveDataScript(isCast ? withCastReporter(html) : html, bindings),
+    [html, isCast, bindings],
+  )
+  const data = useMemo(
+    () => ({ bindings, company, read: createBindingReader(chat.getState().client, company) }),
+    [chat, bindings, company],
+  )
+  const [state, setState] = useState<{ of: string; error?: string } | null>(null)
+  const shown = state?.of === page ? state : null
+  return (
+    <div className={styles.page}>
+      <ArtifactFrame
+        html={page}
+        title={title}
+        data={bindings.length > 0 ? data : undefined}
+        onMessage={isCast ? artifactCast.getState().heard : undefined}
+        onReady={() => setState({ of: page })}
+        onError={error => setState({ of: page, error: error || noArtifactText })}
+      />
+      {!shown && <div className={styles.waiting}><Spinner size={24} /></div>}
+      {shown?.error && <div className={styles.failed}><ErrorLine text={shown.error} /></div>}
+    </div>
+  )
+}
+
+/** Pages from other programs have none, and a broken one is shown all the same. */
+function documentIn(html: string): ArtifactDocument | null {
+  try {
+    return readArtifactDocument(html)
+  } catch {
+    return null
+  }
+}

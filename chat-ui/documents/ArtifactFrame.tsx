@@ -1,0 +1,86 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { answerBridgeMessage, type ReadBinding } from '../../chat-core/artifacts/liveNumbers.ts'
+import { useHost } from '../host.tsx'
+import styles from './documents.module.css'
+
+export const noArtifactText = 'Kunne ikke vise artifacten.'
+
+export type ArtifactFrameProps = {
+  html: string
+  title: string
+  onReady: () => void
+  onError: (text: string) => void
+  /** The live numbers that the page has declared. With some, it may neither open windows nor send forms. */
+  data?: { bindings: readonly string[]; company: string; read: ReadBinding }
+  /** Hears every message of the page. */
+  onMessage?: (message: unknown) => void
+}
+
+/** A page that strangers wrote, with its scripts, where it reaches nothing of the app. */
+export function ArtifactFrame({ html, title, onReady, onError, data, onMessage }: ArtifactFrameProps) {
+  const source = useSource(html, title, onError)
+  const frame = useRef<HTMLIFrameElement>(null)
+  const hasNumbers = Boolean(data?.bindings.length)
+  const mayAsk = hasNumbers || onMessage !== undefined
+
+  const hear = useEffectEvent(async ({ source: sender, data: message }: MessageEvent<unknown>) => {
+    const page = frame.current?.contentWindow
+    if (!page || sender !== page) return
+    onMessage?.(message)
+    if (!data) return
+    const { bindings: declared, company, read } = data
+    const answer = await answerBridgeMessage(message, { declared, company, read })
+    // The page belongs to no origin that could be named.
+    if (answer && frame.current?.contentWindow === page) page.postMessage(answer, '*')
+  })
+  useEffect(() => {
+    if (!mayAsk) return
+    const listener = (event: MessageEvent<unknown>) => void hear(event)
+    window.addEventListener('message', listener)
+    return () => window.removeEventListener('message', listener)
+  }, [mayAsk])
+
+  if (!source) return null
+  return (
+    <iframe
+      ref={frame}
+      // The rights of a frame are those that it was loaded with.
+      key={source.src ?? String(hasNumbers)}
+      className={styles.artifact}
+      title={title || 'Artifact'}
+      sandbox={hasNumbers ? 'allow-scripts allow-modals' : 'allow-scripts allow-popups allow-forms allow-modals'}
+      onLoad={onReady}
+      {...source}
+    />
+  )
+}
+
+type Source = { src: string; srcDoc?: undefined } | { srcDoc: string; src?: undefined }
+
+/** Where the frame finds the page. An address lives as long as the page is shown. */
+function useSource(html: string, title: string, onError: (text: string) => void): Source | null {
+  const { stagePage } = useHost()
+  const [staged, setStaged] = useState<{ html: string; title: string; address: string } | null>(null)
+  const fail = useEffectEvent(onError)
+  useEffect(() => {
+    if (!stagePage) return
+    let isShown = true
+    let release = () => {}
+    stagePage(html, title).then(
+      page => {
+        if (!isShown) return page.release()
+        release = page.release
+        setStaged({ html, title, address: page.address })
+      },
+      (error: unknown) => {
+        if (isShown) fail(error instanceof Error ? error.message : noArtifactText)
+      },
+    )
+    return () => {
+      isShown = false
+      release()
+    }
+  }, [stagePage, html, title])
+  if (!stagePage) return { srcDoc: html }
+  return staged?.html === html && staged.title === title ? { src: staged.address } : null
+}
