@@ -58,8 +58,10 @@ test('an answer is off the field while it is under way, and the ticket shows it 
 })
 
 test('whatever happens on the way, the customer gets an answer once', async () => {
-  const { arrive, open, sent, state } = await openTickets()
+  const { arrive, chat, open, sent, state } = await openTickets()
   await open()
+  // The ticket keeps its company, whichever is chosen in the chats.
+  await chat.getState().selectCompany('fjordfrakt')
   office.workspace.faults.add({ path: '/api/commands', cut: true, times: 1 })
   await state().send('Hei, Torunn')
   expect(state().reply).toMatchObject({ text: 'Hei, Torunn', status: expect.stringContaining('ikke bekreftet') })

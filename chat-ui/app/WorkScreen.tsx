@@ -56,7 +56,8 @@ function TicketComposer() {
   const text = useTickets(state => state.reply.text)
   const isWaiting = useTickets(state => isUnderWay(state.reply))
   const isLoading = useTickets(state => state.loading)
-  const isEnabled = useTickets(state => state.context?.enabled === true)
+  /** Null: not known yet. */
+  const isEnabled = useTickets(state => state.context?.enabled ?? null)
   return (
     <ComposerInput
       value={text}
@@ -69,9 +70,9 @@ function TicketComposer() {
       disabled={isLoading || isWaiting || !isEnabled}
       placeholder={isWaiting
         ? 'Venter på sending …'
-        : isEnabled
-          ? 'Svar kunden …'
-          : 'Svar er ikke tilgjengelig for denne saken'}
+        : isEnabled === false
+          ? 'Svar er ikke tilgjengelig for denne saken'
+          : 'Svar kunden …'}
     />
   )
 }

@@ -53,7 +53,9 @@ function watchLostFocus(): () => void {
     // The engine says the same when the focus goes nowhere, and just before it takes the element away.
     if (relatedTarget || !(target instanceof HTMLElement)) return
     stop()
-    loss = { control: target, places: placesOf(target), added: [], since: performance.now(), isOff: false, standIn: null }
+    // It may be on again before anybody looks.
+    const isOff = target.matches(':disabled')
+    loss = { control: target, places: placesOf(target), added: [], since: performance.now(), isOff, standIn: null }
     observer.observe(document.body, { attributeFilter: ['disabled'], childList: true, subtree: true })
     lookIn(settleMs)
   }

@@ -74,7 +74,7 @@ const Assessment = memo(function Assessment({ event, isChanging }: { event: CsAi
   const about = [created_at && formatDateAndClock(new Date(created_at)), typeof revision === 'number' && `Regelversjon ${revision}`]
   return (
     <div className={styles.card}>
-      <Text weight="700">
+      <Text as="h3" weight="700">
         {Object.hasOwn(decisionLabels, state) ? decisionLabels[state] : 'Ukjent utfall · må kontrolleres'}
       </Text>
       <Text size="meta" tone="muted">{about.filter(Boolean).join(' · ')}</Text>

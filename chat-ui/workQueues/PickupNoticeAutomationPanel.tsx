@@ -102,7 +102,7 @@ const Entry = memo(function Entry({ entry, isBusy }: { entry: AutomationEntry; i
   const { control, showDraft } = aiWatch.getState()
   return (
     <div className={styles.card}>
-      <Text weight="600">
+      <Text as="h4" weight="600">
         Sak {ticket} · {Object.hasOwn(stateLabels, state) ? stateLabels[state] : 'Ukjent status'}
       </Text>
       {state === 'pending' && <Countdown entry={entry} />}

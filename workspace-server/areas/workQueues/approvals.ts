@@ -145,7 +145,7 @@ CREATE TABLE IF NOT EXISTS approvals (
     say('Kundeservice', tariq, {
       clientToken: 'example-approval-2',
       body: [
-        'Denne kan du ta, Sofie.',
+        'Stemmer dette, Sofie? Da godkjenner jeg.',
         'Godkjenn eller avvis:',
         `${ENVIRONMENTS.stage}/kundeservice?approval=pakke-48211&client=fjordfrakt`,
       ].join('\n'),
