@@ -21,13 +21,18 @@ export async function openPage(workspace: Workspace, email: string): Promise<Pag
     const file = join(import.meta.dirname, '../build/dist', pathname.slice(PAGE.length) || 'index.html')
     return route.fulfill({ body: readFileSync(file), contentType: TYPES[extname(file)] })
   })
+  await signInAgain(page, workspace, email)
+  return page
+}
+
+/** Loads the page anew, as after a start of the app. What it keeps on the disk is still there. */
+export async function signInAgain(page: Page, workspace: Workspace, email: string): Promise<void> {
   await page.goto(`${ENVIRONMENTS.stage}${PAGE}`)
   const { password } = workspace.people.find(person => person.email === email)!
   await page.getByRole('textbox', { name: 'E-post' }).fill(email)
   await page.getByLabel('Passord', { exact: true }).fill(password)
   await page.getByRole('button', { name: 'Logg inn' }).click()
   await page.getByRole('list', { name: 'Samtaler' }).waitFor()
-  return page
 }
 
 async function answer(route: Route, transport: typeof fetch): Promise<void> {

@@ -47,7 +47,7 @@ export function createListing(world: World): Pick<ArtifactsState, 'refresh' | 'e
       if (!get().loaded) {
         const last = await loadCachedListing(cache, session)
         if (!isWanted()) return
-        if (last?.items.length) set({ ...last, loaded: true, cached: true })
+        set({ hasLookedBack: true, ...(last?.items.length && { ...last, loaded: true, cached: true }) })
       }
       const hasList = get().loaded
 

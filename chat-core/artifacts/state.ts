@@ -13,6 +13,8 @@ export type ArtifactsFields = {
   items: readonly LibraryItem[]
   preferences: ArtifactsViewPreferences
   loading: boolean
+  /** It is known whether there is a list of the last time. Until then, nothing is worth showing. */
+  hasLookedBack: boolean
   /** A list has been shown, or has failed to come. */
   loaded: boolean
   /** The list is that of the last time. */
@@ -55,6 +57,7 @@ export const emptyArtifacts: ArtifactsFields = {
   items: [],
   preferences: defaultViewPreferences,
   loading: false,
+  hasLookedBack: false,
   loaded: false,
   cached: false,
   error: null,

@@ -11,11 +11,15 @@ import { openDriveFile } from '../../chat-core/drive/opening.ts'
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { ArtifactFrame, noArtifactText } from '../documents/ArtifactFrame.tsx'
 import {
-  BackHeader, EmptyText, ErrorLine, LiveText, PillButton, Spinner, Text, useFocusInside, useKeys,
+  BackHeader, EmptyText, ErrorLine, LiveText, PillButton, ScrollArea, Spinner, Text, useFocusInside, useKeys,
+  useWindowSize,
 } from '../kit/index.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
 import styles from './viewer.module.css'
 import { TvCastDialog } from './TvCastDialog.tsx'
+
+/** From this window width on, title and buttons stand side by side. */
+const ROOMY = 1000
 
 /** The page that is open, with what can be done with it. Give it the page's id as its key. */
 export function ArtifactViewer() {
@@ -63,23 +67,26 @@ function OpenPage({ item }: { item: OpenArtifact }) {
   const cast = useStore(artifactCast, state => state.session)
   const castNote = useStore(artifactCast, state => state.note)
   const [isCasting, setCasting] = useState(false)
+  const isRoomy = useWindowSize().width >= ROOMY
+  const actions = (
+    <ScrollArea horizontal className={styles.actions}>
+      <PillButton icon="drive" label="Versjoner" onPress={() => openDriveFile(stores, file.file_id)} />
+      <PillButton
+        icon="screen-share"
+        label={cast ? `Vises på ${cast.deviceName}` : 'Vis på TV'}
+        onPress={() => setCasting(true)}
+      />
+    </ScrollArea>
+  )
   return (
     <>
       <BackHeader
         title={artifactItemTitle(item)}
         subtitle={[space.name, ...path, formatDayAndClock(artifactItemTime(item))].filter(Boolean).join(' · ')}
         onBack={artifacts.getState().close}
-        right={(
-          <div className={styles.actions}>
-            <PillButton icon="drive" label="Versjoner" onPress={() => openDriveFile(stores, file.file_id)} />
-            <PillButton
-              icon="screen-share"
-              label={cast ? `Vises på ${cast.deviceName}` : 'Vis på TV'}
-              onPress={() => setCasting(true)}
-            />
-          </div>
-        )}
+        right={isRoomy && actions}
       />
+      {!isRoomy && <div className={styles.below}>{actions}</div>}
       <LiveText text={castNote ?? ''} />
       <LiveText text={notice ?? ''} />
       {isLoading && <EmptyText text="" loading />}

@@ -9,6 +9,7 @@ import { LibraryList } from './LibraryList.tsx'
 export function ArtifactsScreen() {
   const { artifacts, chat } = useStores()
   const activeId = useArtifacts(state => state.activeId)
+  const hasLookedBack = useArtifacts(state => state.hasLookedBack)
   const mustAsk = useArtifacts(state => !state.loaded && !state.loading)
   useEffect(() => {
     if (mustAsk && chat.getState().session) void artifacts.getState().refresh()
@@ -20,7 +21,7 @@ export function ArtifactsScreen() {
   return (
     <div className={styles.screen}>
       {/* It keeps its place, search and choices while a page lies over it. */}
-      <div className={styles.library} inert={activeId !== null}><LibraryList /></div>
+      <div className={styles.library} inert={activeId !== null}>{hasLookedBack && <LibraryList />}</div>
       {activeId !== null && <ArtifactViewer key={activeId} />}
     </div>
   )

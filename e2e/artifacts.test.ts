@@ -1,0 +1,68 @@
+import { expect, vi } from 'vitest'
+import { people, signIn, test } from './support/app.ts'
+import { openConversation, press } from './support/page.ts'
+
+/** Tries every way out of its frame. What comes of it stands in the page. */
+const hostile = `<!doctype html><title>Ute etter noe</title>
+<a href="https://example.no/ut">Ut</a> <a href="#bunn">Ned</a> <pre id="found"></pre>
+<p id="bunn" style="margin-top: 3000px">Bunnen
+<script>
+  const found = []
+  const attempt = async (name, act) => {
+    try { found.push(name + ': ' + await act()) } catch { found.push(name + ': nei') }
+    document.getElementById('found').textContent = found.join(', ')
+  }
+  attempt('kake', () => document.cookie)
+  attempt('app', () => parent.document.title)
+  attempt('bro', () => parent.zelto.platform)
+  attempt('kall', () => fetch('https://app.zelto.internal/env/stage/api/me').then(answer => answer.status))
+  attempt('bilde', () => new Promise((done, fail) => Object.assign(new Image(), { onload: () => done('ja'), onerror: fail, src: 'https://bilder.zelto.localhost/kake-1.png' })))
+  open('https://example.no/av-seg-selv')
+</script>`
+
+test('a page is found, read and shown on a screen, and reaches nothing of the app', async ({ openApp }) => {
+  const { page, log } = await openApp()
+  const [ingrid] = people()
+  await signIn(page, ingrid!)
+
+  // From a message, and then from the library.
+  await openConversation(page, 'Drift')
+  await press(page, 'Åpne Nytt bakeri i Molde')
+  await page.frameLocator('iframe').getByRole('heading', { name: 'Leie lokale' }).waitFor()
+  await press(page, 'Tilbake')
+  await page.getByRole('textbox', { name: 'Søk i artifacts' }).fill('salget')
+  await press(page, 'Åpne Salget denne uken')
+  await page.frameLocator('iframe').getByText('184 320 kr').waitFor()
+  await press(page, 'Vis på TV')
+  await press(page, 'Vis på Pauserommet')
+  await page.frameLocator('iframe').getByText('184 320 kr').waitFor()
+  await press(page, 'Vises på Pauserommet')
+  await page.getByText('Denne siden står her nå').waitFor()
+  await press(page, 'Stopp presentasjonen')
+  await page.getByRole('button', { name: 'Vis på TV' }).waitFor()
+  await press(page, 'Tilbake')
+
+  await page.getByRole('textbox', { name: 'Søk i artifacts' }).fill('')
+  await press(page, 'Opprett mappen «Artifacts»')
+  await page.getByRole('button', { name: 'Opprett mappen «Artifacts»' }).waitFor({ state: 'detached' })
+  await page.getByLabel('Filer', { exact: true }).first().click()
+  await press(page, 'Mine filer')
+  await press(page, 'Åpne mappen Artifacts')
+  const chooser = page.waitForEvent('filechooser')
+  await press(page, 'Last opp')
+  await (await chooser).setFiles({ name: 'ute.html', mimeType: 'text/html', buffer: Buffer.from(hostile) })
+  await page.getByRole('button', { name: 'ute.html', exact: true }).waitFor()
+  await page.getByLabel('Artifacts', { exact: true }).first().click()
+  await press(page, 'Oppdater')
+  await press(page, 'Åpne ute')
+  const frame = page.frameLocator('iframe')
+  await vi.waitFor(async () => expect(await frame.locator('#found').innerText()).toBe(
+    'kake: nei, app: nei, bro: nei, kall: nei, bilde: nei'), 20_000)
+
+  // A link opens the browser, and the page stays; nothing opens by itself.
+  await frame.getByText('Ned', { exact: true }).click()
+  await frame.getByText('Ut', { exact: true }).click()
+  await vi.waitFor(() => expect(log()).toContain('https://example.no/ut'), 20_000)
+  expect(log()).not.toContain('av-seg-selv')
+  await frame.getByText('Bunnen').waitFor()
+})
