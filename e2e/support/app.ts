@@ -59,7 +59,8 @@ export const test = base.extend<Fixtures>({
       await Promise.all(apps.map((app, index) => keepTraces(app, `${task.name} ${index + 1}`)))
     }
     await Promise.all(apps.map(app => app.close()))
-    for (const folder of folders) rmSync(folder, { recursive: true, force: true })
+    // The engine's last process may still be writing.
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
   },
 })
 
