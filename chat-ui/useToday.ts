@@ -6,15 +6,11 @@ export const useToday = () => useNow(dayOf)
 /** Changes with every hour in the same way. */
 export const useHour = () => useNow(hourOf)
 
-/** Changes with every quarter of an hour. */
-export const useQuarterHour = () => useNow(quarterOf)
-
 /** Changes with every minute, for texts such as "for 5 min siden". */
 export const useMinute = () => useNow(minuteOf)
 
 const dayOf = (time: Date) => time.toDateString()
 const hourOf = (time: Date) => `${time.toDateString()} ${time.getHours()}`
-const quarterOf = (time: Date) => `${hourOf(time)} ${Math.floor(time.getMinutes() / 15)}`
 const minuteOf = (time: Date) => `${hourOf(time)}:${time.getMinutes()}`
 
 /** The time, as exactly as `part` tells it. */

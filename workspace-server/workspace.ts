@@ -7,6 +7,7 @@ import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
 import { accountArea } from './areas/account.ts'
 import { artifactsArea } from './areas/artifacts/artifacts.ts'
 import { isShownPage, serveShownPage } from './areas/artifacts/shownPages.ts'
+import { adminArea } from './areas/admin/admin.ts'
 import { assistantArea } from './areas/assistant/assistant.ts'
 import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
 import { bankArea } from './areas/bank/bank.ts'
@@ -83,6 +84,7 @@ const AREAS: Areas = {
   screensArea,
   meetingsArea,
   vaultArea,
+  adminArea,
 }
 
 export type WorkspaceOptions = {

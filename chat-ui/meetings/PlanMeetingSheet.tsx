@@ -9,7 +9,7 @@ import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { ErrorLine, FilterChip, LabeledChipGroup, PrimaryPillButton, Sheet, Text, TextField } from '../kit/index.ts'
 import { useGuardedRun } from '../people/useGuardedRun.ts'
 import { useStores } from '../stores.tsx'
-import { useQuarterHour } from '../useToday.ts'
+import { useMinute } from '../useToday.ts'
 import styles from './PlanMeetingSheet.module.css'
 
 const durations = [15, 30, 45, 60].map(minutes => ({ key: minutes, label: `${minutes} min` }))
@@ -35,7 +35,7 @@ export function PlanMeetingSheet({ conversation: ref, onClose }: OverlayProps<'p
   useEffect(() => void meetingDay.getState().refresh(company), [company, meetingDay])
 
   // The clock goes on while the sheet is open. Where a choice has run out, the first one shows in its place.
-  const starts = quickStartTimes(useQuarterHour())
+  const starts = quickStartTimes(useMinute())
   const start = starts.find(({ key }) => key === startKey) ?? starts[0]!
   const close = () => {
     if (!busy) onClose()

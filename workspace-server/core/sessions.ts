@@ -44,6 +44,12 @@ export function createSessions(db: Database, clock: Clock, events: Events) {
 
   return {
     start: (email: string) => start(email),
+    /** Who has signed in since a time, and whether that login was ended. */
+    since: (time: number) =>
+      db.all<{ email: string; started_at: number; revoked: number }>(
+        'SELECT email, started_at, revoked FROM sessions WHERE started_at >= ? ORDER BY started_at DESC',
+        time,
+      ),
     state(token: string | undefined): SessionState | null {
       const session = token ? find(token) : undefined
       if (!session) return null
