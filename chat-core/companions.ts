@@ -2,6 +2,7 @@ import { setConversationCreatedHook } from './api/teamChat.ts'
 import { createArtifactsStore } from './artifacts/artifactsStore.ts'
 import { createCastStore } from './artifacts/casting.ts'
 import { createArtifactNews } from './artifacts/showing.ts'
+import { createAdminStore } from './admin/adminStore.ts'
 import { createAssistantStore } from './assistant/assistantStore.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
 import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
@@ -93,6 +94,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   probeDrive({ chat, drive })
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
+    admin: createAdminStore(chat, { notices }),
     aiWatch: createAiWatchStore(chat),
     artifactCast: createCastStore(chat),
     artifactNews: createArtifactNews(chat, { artifacts }),

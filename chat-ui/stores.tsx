@@ -1,5 +1,6 @@
 import { createContext, use, type ReactNode } from 'react'
 import { useStore } from 'zustand'
+import type { AdminState } from '../chat-core/admin/adminStore.ts'
 import type { ArtifactsState } from '../chat-core/artifacts/state.ts'
 import type { AssistantState } from '../chat-core/assistant/state.ts'
 import type { BankState } from '../chat-core/bank/bankStore.ts'
@@ -126,4 +127,9 @@ export function useTickets<Value>(read: (state: TicketsState) => Value): Value {
 /** Like `useChat`, for what customer service's AI does. */
 export function useAiWatch<Value>(read: (state: AiWatchState) => Value): Value {
   return useStore(useStores().aiWatch, read)
+}
+
+/** Like `useChat`, for the administration of the platform. */
+export function useAdmin<Value>(read: (state: AdminState) => Value): Value {
+  return useStore(useStores().admin, read)
 }

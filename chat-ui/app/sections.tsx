@@ -8,6 +8,7 @@ import { Wall } from './Wall.tsx'
 
 /** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
 const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
+  admin: later(() => import('../admin/SuperAdminScreen.tsx'), 'SuperAdminScreen'),
   artifacts: later(() => import('../artifacts/ArtifactsScreen.tsx'), 'ArtifactsScreen'),
   calendar: later(() => import('../calendar/CalendarScreen.tsx'), 'CalendarScreen'),
   documents: later(() => import('../documentInbox/DocumentInboxScreen.tsx'), 'DocumentInboxScreen'),

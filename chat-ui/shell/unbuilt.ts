@@ -6,7 +6,7 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
  * `app/sections.tsx` or `app/overlays.tsx`.
  */
 export const unbuiltSections = [
-  'admin', 'marivent',
+  'marivent',
 ] as const satisfies readonly SectionName[]
 
 export const unbuiltOverlays = [] as const satisfies readonly Overlay['kind'][]
