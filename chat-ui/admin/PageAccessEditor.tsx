@@ -1,12 +1,13 @@
-import { Fragment, memo, useCallback, useRef, useState } from 'react'
+import { Fragment, memo, useRef, useState } from 'react'
 import type { PageCatalogEntry, PageEffect } from '../../chat-core/api/admin.ts'
 import { pageAccessPill, pageSectionLabel, resolvePageAccess, type AccessPill } from '../../chat-core/admin/pageAccess.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
   BackHeader, EmptyText, ErrorLine, Pressable, ScrollArea, SectionLabel, Sheet, SheetItem, Spinner, StatusPill, Switch,
-  Text, useFocusInside, useKeys, walkRows, type Point,
+  Text, useFocusInside, useKeys, walkRows,
 } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
+import { renderProbe } from '../renderProbe.ts'
 import { useAdmin, useChat, useStores } from '../stores.tsx'
 import styles from './admin.module.css'
 
@@ -78,11 +79,10 @@ function Pages({ isExempt }: { isExempt: boolean }) {
   const { admin } = useStores()
   const catalog = useAdmin(state => state.catalog)
   const rules = useAdmin(state => (isExempt ? null : state.rules))
-  const [asked, setAsked] = useState<{ href: string; anchor: Point } | null>(null)
-  const ask = useCallback((href: string, anchor: Point) => setAsked({ href, anchor }), [])
+  const [asked, setAsked] = useState<string | null>(null)
   if (catalog.length === 0) return <EmptyText text="Ingen sider i katalogen." />
   const decide = (effect: PageEffect | null) => () => {
-    if (asked) void admin.getState().setPage(asked.href, effect)
+    if (asked) void admin.getState().setPage(asked, effect)
     setAsked(null)
   }
   return (
@@ -92,20 +92,20 @@ function Pages({ isExempt }: { isExempt: boolean }) {
         const isNew = index === 0 || section !== pageSectionLabel(catalog[index - 1]!)
         return (
           <Fragment key={page.href}>
-            {isNew && <SectionLabel label={section} />}
+            {isNew && <div className={styles.section}><SectionLabel label={section} /></div>}
             <PageAccessRow
               page={page}
               {...pageAccessPill(resolvePageAccess(rules, page.href))}
-              onPress={isExempt ? undefined : ask}
+              onPress={isExempt ? undefined : setAsked}
             />
           </Fragment>
         )
       })}
       {asked && (
-        <Sheet role="menu" title={asked.href} anchor={asked.anchor} onClose={() => setAsked(null)}>
+        <Sheet dialog role="menu" title={asked} onClose={() => setAsked(null)}>
           <SheetItem icon="⛔" label="Blokker siden" danger onPress={decide('deny')} />
           <SheetItem icon="✅" label="Gi tilgang" onPress={decide('allow')} />
-          {resolvePageAccess(rules, asked.href).source === 'user' && (
+          {resolvePageAccess(rules, asked).source === 'user' && (
             <SheetItem icon="↺" label="Fjern regelen (arv fra gruppe og rolle)" onPress={decide(null)} />
           )}
         </Sheet>
@@ -114,10 +114,11 @@ function Pages({ isExempt }: { isExempt: boolean }) {
   )
 }
 
-type PageAccessRowProps = AccessPill & { page: PageCatalogEntry; onPress?: (href: string, anchor: Point) => void }
+type PageAccessRowProps = AccessPill & { page: PageCatalogEntry; onPress?: (href: string) => void }
 
 /** Draws again only when something about its page changes: there are hundreds of them. */
 const PageAccessRow = memo(function PageAccessRow({ page, label, tone, onPress }: PageAccessRowProps) {
+  renderProbe('PageAccessRow')
   const { adminOnly, hidden, href } = page
   const about = [adminOnly && 'kun admin', hidden && 'skjult i menyen'].filter(Boolean).join(' · ')
   const content = (
@@ -131,6 +132,6 @@ const PageAccessRow = memo(function PageAccessRow({ page, label, tone, onPress }
   )
   if (!onPress) return <div className={styles.page}>{content}</div>
   return (
-    <Pressable className={styles.page} onPress={({ anchor }) => onPress(href, anchor)} data-admin-row>{content}</Pressable>
+    <Pressable className={styles.page} onPress={() => onPress(href)} data-admin-row>{content}</Pressable>
   )
 })
