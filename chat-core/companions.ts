@@ -5,7 +5,9 @@ import { createArtifactNews } from './artifacts/showing.ts'
 import { createAdminStore } from './admin/adminStore.ts'
 import { createAssistantStore } from './assistant/assistantStore.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
+import { createAssistantNavigation } from './assistant/navigation.ts'
 import { createNuvraSettingsStore } from './assistant/nuvraSettings.ts'
+import { createVoiceStore } from './assistant/voice/voiceStore.ts'
 import { createConversationFilesStore } from './attachments/conversationFiles.ts'
 import { createAttachmentLinks } from './attachments/links.ts'
 import { createMediaPrefsStore } from './attachments/mediaPrefs.ts'
@@ -72,6 +74,8 @@ type World = { cache: ChatCache; secure: SecureEngine; messageActions: MessageAc
 
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
 export function createCompanions(chat: ChatStore, { cache, secure, messageActions, notices }: World) {
+  const assistant = createAssistantStore(chat)
+  const assistantNavigation = createAssistantNavigation()
   const profile = createProfile()
   const mediaPrefs = createMediaPrefsStore()
   const attachmentLinks = createAttachmentLinks(chat, { mediaPrefs })
@@ -99,7 +103,8 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     artifactCast: createCastStore(chat),
     artifactNews: createArtifactNews(chat, { artifacts }),
     artifacts,
-    assistant: createAssistantStore(chat),
+    assistant,
+    assistantNavigation,
     attachmentLinks,
     attachments,
     bank: createBankStore(chat, { notices }),
@@ -154,6 +159,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     tickets: createTicketsStore(chat, { cache }),
     translations,
     vault: createVaultStore(chat, { notices }),
+    voice: createVoiceStore(chat, { assistant, navigation: assistantNavigation, notices }),
     vouchers: createVoucherStore(chat, { notices }),
   }
 }

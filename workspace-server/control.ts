@@ -3,6 +3,7 @@ import { ENVIRONMENTS } from '../common/settings.ts'
 import { setDark } from './areas/meetings/calendars.ts'
 import type { Fault, KeySwap } from './core/faults.ts'
 import type { SessionEnd } from './core/sessions.ts'
+import type { VoiceTrial } from './core/speech.ts'
 import type { Workspace } from './workspace.ts'
 
 /**
@@ -74,6 +75,12 @@ export function createControl(workspace: Workspace): Hono {
   control.post('/calendar', async c => {
     const { calendar_id: id, dark } = await c.req.json<{ calendar_id: string; dark: boolean }>()
     return setDark(core, id, dark) ? c.json({ ok: true }) : c.json({ error: 'There is no such meeting room.' }, 400)
+  })
+  control.post('/voice', async c => {
+    const { says, abilities } = await c.req.json<Partial<VoiceTrial>>()
+    if (says) core.voiceTrial.says = says
+    Object.assign(core.voiceTrial.abilities, abilities)
+    return c.json(core.voiceTrial)
   })
   control.get('/sms', c => c.json({ sms }))
   return control

@@ -37,6 +37,7 @@ import { signInRoutes } from './areas/signIn.ts'
 import { page } from './areas/signInPage.ts'
 import { streamArea } from './areas/stream.ts'
 import { vaultArea } from './areas/vault/vault.ts'
+import { voiceArea } from './areas/voice/voice.ts'
 import { vouchersArea } from './areas/vouchers/vouchers.ts'
 import { aiWatchArea } from './areas/workQueues/aiWatch.ts'
 import { approvalsArea } from './areas/workQueues/approvals.ts'
@@ -85,6 +86,7 @@ const AREAS: Areas = {
   meetingsArea,
   vaultArea,
   adminArea,
+  voiceArea,
 }
 
 export type WorkspaceOptions = {

@@ -24,6 +24,7 @@ export function createAsking(
         set({ error: noCompany })
         return
       }
+      if (!get().streaming && desk.call?.take(question)) return desk.setDraft('')
       if (!desk.open) get().startNew()
       const thread = desk.open
       if (!takesQuestions(thread)) return desk.setDraft(text)
@@ -37,7 +38,8 @@ export function createAsking(
       const { messages } = thread.conversation
       const before = messages.at(-1)?.role === 'user' ? messages : messages.slice(0, -1)
       const question = before.at(-1)
-      if (question?.role === 'user' && hasText(question)) await ask(thread, question.text, before.slice(0, -1))
+      if (question?.role !== 'user' || !hasText(question) || desk.call?.take(question.text)) return
+      await ask(thread, question.text, before.slice(0, -1))
     },
 
     stop: desk.stop,

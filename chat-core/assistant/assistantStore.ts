@@ -33,6 +33,7 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
       },
       setDraft: desk.setDraft,
       setEngine: engine => set({ engine }),
+      joinCall: desk.joinCall,
       ...createConversations(api, desk, clock),
       ...createAsking(api, desk, clock),
       ...createPressing(desk),
@@ -129,7 +130,10 @@ function createConversations({ getState: get, setState: set }: AssistantStore, d
       if (!desk.open) get().startNew()
       const thread = desk.open
       if (thread?.history !== 'here' || thread.conversation.readOnly) return
+      const { draft } = get()
       const messages = [...thread.conversation.messages]
+      // What is half written moves along from the new conversation into this one.
+      if (draft && messages.length === 0) desk.setDraft('')
       for (const { id, role, text } of said) {
         const line = { id, role: role === 'user' ? 'user' : 'assistant', text } as const
         const at = messages.findIndex(message => message.id === id)
@@ -138,6 +142,7 @@ function createConversations({ getState: get, setState: set }: AssistantStore, d
       }
       const title = thread.conversation.title || conversationTitleFrom(messages[0]!.text)
       desk.change(thread, { conversation: { ...thread.conversation, title, updatedAt: clock.now(), messages } })
+      if (draft) desk.setDraft(draft)
     },
 
     async persist() {

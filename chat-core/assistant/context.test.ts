@@ -9,8 +9,11 @@ import { createDriveStore } from '../drive/driveStore.ts'
 import { createShellStore, type ShellStore } from '../shell/shell.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createAssistantStore } from './assistantStore.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { followPages } from './context.ts'
+import { createAssistantNavigation } from './navigation.ts'
 import type { AssistantStore } from './state.ts'
+import { createVoiceStore } from './voice/voiceStore.ts'
 
 let workspace: Workspace
 let chat: ChatStore
@@ -26,7 +29,8 @@ beforeEach(async () => {
   assistant = createAssistantStore(chat)
   const drive = createDriveStore(chat, { driveSort: createDriveSortStore() })
   artifacts = createArtifactsStore(chat, { cache: createChatCache(null) })
-  stop = followPages({ artifacts, assistant, chat, drive, shell })
+  const voice = createVoiceStore(chat, { assistant, navigation: createAssistantNavigation(), notices: createNoticeStore() })
+  stop = followPages({ artifacts, assistant, chat, drive, shell, voice })
 })
 afterEach(() => {
   stop()

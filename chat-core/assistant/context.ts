@@ -6,6 +6,7 @@ import type { DriveStore } from '../drive/state.ts'
 import type { ShellStore } from '../shell/shell.ts'
 import { sameValue } from '../values.ts'
 import type { AssistantStore } from './state.ts'
+import type { VoiceStore } from './voice/state.ts'
 
 export type AssistantContext = {
   /** The slug of the company. */
@@ -25,26 +26,37 @@ type Stores = {
   chat: ChatStore
   drive: DriveStore
   shell: ShellStore
+  voice: VoiceStore
 }
 
-/** Keeps the assistant's context up to date until the answered function is called. */
-export function followPages({ artifacts, assistant, chat, drive, shell }: Stores): () => void {
+/** Keeps Nuvra's context up to date until the answered function is called. In another company she begins anew. */
+export function followPages({ artifacts, assistant, chat, drive, shell, voice }: Stores): () => void {
   let home = chat.getState().company
+  /** The place that she opened herself, until the person leaves it. Another company there doesn't cut off the call. */
+  let ledTo: string | null = null
   const look = () => {
     const page = contextOf({ artifacts, chat, drive, shell })
     const { active, context } = assistant.getState()
     // A conversation that was open on the way to Nuvra goes on in its company, until the person chooses another.
     const goesOn = shell.getState().tab === 'nuvra' && active !== null && home === chat.getState().company
     home = chat.getState().company
-    const next = goesOn && context.client ? { ...page, client: context.client } : page
-    if (!sameValue(context, next)) assistant.getState().setContext(next)
+    const place = (shell.getState().tab === 'chats' && chat.getState().activeId) || (page.client ?? '')
+    if (voice.getState().leading) ledTo = place
+    else if (place !== ledTo) ledTo = null
+    const next = (goesOn || place === ledTo) && context.client ? { ...page, client: context.client } : page
+    if (sameValue(context, next)) return
+    if (context.client !== next.client) voice.getState().reset()
+    voice.getState().contextChanged(next)
   }
   look()
   const stops = [artifacts, assistant, chat, drive, shell].map(store => store.subscribe(look))
-  return () => stops.forEach(stop => stop())
+  return () => {
+    stops.forEach(stop => stop())
+    voice.getState().reset()
+  }
 }
 
-export function contextOf({ artifacts, chat, drive, shell }: Omit<Stores, 'assistant'>): AssistantContext {
+export function contextOf({ artifacts, chat, drive, shell }: Omit<Stores, 'assistant' | 'voice'>): AssistantContext {
   const { activeId, company: home, conversations } = chat.getState()
   const { companyFilter, overlays, tab } = shell.getState()
   const isInSettings = overlays.some(({ kind }) => kind === 'settings')

@@ -6,7 +6,7 @@ import { accountId } from '../../common/account.ts'
 import { saveAssistantConversation, type AssistantConversation, type AssistantMessage } from '../api/assistant.ts'
 import type { ApiClient } from '../api/client.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { nothingOpen, type AssistantStore, type History } from './state.ts'
+import { nothingOpen, type AssistantStore, type History, type NuvraCall } from './state.ts'
 
 /** One company of one account, with all that is kept for it while somebody works elsewhere. */
 export type Place = {
@@ -44,6 +44,7 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
   /** The conversation on the screen. */
   let open: Thread | null = null
   let saves: Promise<unknown> = Promise.resolve()
+  let call: NuvraCall | null = null
 
   return {
     get here() {
@@ -51,6 +52,12 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     },
     get open() {
       return open
+    },
+    get call() {
+      return call
+    },
+    joinCall(next: NuvraCall) {
+      call = next
     },
     settle, stop, turnTo, threadOf, change, changeMessage, work, save, withKept, setDraft,
     /** Runs the task once all saves so far have come to an end. */
@@ -103,6 +110,8 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
 
   /** Puts a conversation on the screen, or none. */
   function turnTo(thread: Thread | null): void {
+    // What was said so far belongs to the one that is still open.
+    if (open && open !== thread) call?.leave()
     stop()
     const before = open
     open = thread

@@ -46,6 +46,8 @@ export type AssistantState = {
   applyProposal(messageId: string): Promise<void>
   dismissProposal(messageId: string): Promise<void>
   pressOperation(messageId: string, operationId: string, action: 'run' | 'reject'): Promise<void>
+  /** Whoever makes calls with Nuvra says here what a call does with written words, and when it has to end. */
+  joinCall(call: NuvraCall): void
   /** Takes up what was said in a call. A line that comes again replaces the earlier one. */
   appendVoice(lines: readonly TranscriptLine[]): void
   /** Saves the open conversation. */
@@ -53,6 +55,12 @@ export type AssistantState = {
 }
 
 export type AssistantStore = StoreApi<AssistantState>
+export type NuvraCall = {
+  /** Is offered every question first, and answers whether the call has taken it. */
+  take(text: string): boolean
+  /** Another conversation is about to open. */
+  leave(): void
+}
 export type TranscriptLine = { id: string; role: 'user' | 'assistant' | 'app'; text: string }
 export type History = 'coming' | 'here' | 'failed'
 

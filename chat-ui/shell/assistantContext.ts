@@ -4,9 +4,9 @@ import { useStores } from '../stores.tsx'
 
 /** Tells the assistant where the person is in the app. */
 export function useAssistantContext(): void {
-  const { artifacts, assistant, chat, drive, shell } = useStores()
+  const { artifacts, assistant, chat, drive, shell, voice } = useStores()
   useLayoutEffect(
-    () => followPages({ artifacts, assistant, chat, drive, shell }),
-    [artifacts, assistant, chat, drive, shell],
+    () => followPages({ artifacts, assistant, chat, drive, shell, voice }),
+    [artifacts, assistant, chat, drive, shell, voice],
   )
 }

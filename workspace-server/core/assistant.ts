@@ -9,6 +9,9 @@ export type Question = {
   /** Empty for a question outside any conversation with the assistant, such as a summary. */
   conversation?: string
   history?: readonly { role: string; text: string }[]
+  /** It was said in a call; the answer is read out, and `destinations` are pages that it may open. */
+  call?: boolean
+  destinations?: readonly { id: string; label: string }[]
   /** What the person is looking at. */
   context?: Readonly<Record<string, unknown>>
 }

@@ -12,6 +12,7 @@ import { createMedia, MEDIA_TABLES } from './media.ts'
 import { createMessages, MESSAGE_TABLES, type NewMessage } from './messages.ts'
 import { createPeople, PEOPLE_TABLES } from './people.ts'
 import { createSessions, SESSION_TABLES } from './sessions.ts'
+import { createExampleSpeech, createVoiceTrial } from './speech.ts'
 import { defineTables } from './tables.ts'
 import { exampleTranscriber } from './transcriber.ts'
 import { createTyping } from './typing.ts'
@@ -48,6 +49,8 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
   const media = createMedia(db, clock)
   const assistant = localAssistant
   const transcriber = exampleTranscriber
+  const voiceTrial = createVoiceTrial()
+  const speech = createExampleSpeech(voiceTrial)
   return {
     db,
     clock,
@@ -63,7 +66,9 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
     bodies,
     commands,
     media,
+    speech,
     transcriber,
+    voiceTrial,
     webPages,
   }
 }

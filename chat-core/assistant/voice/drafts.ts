@@ -1,0 +1,51 @@
+import { confirmVoiceDraft } from '../../api/voice.ts'
+import type { ChatStore } from '../../chat/state.ts'
+import type { NoticeStore } from '../../notices/notices.ts'
+import type { Call, VoiceState, VoiceStore } from './state.ts'
+import { voiceTexts } from './words.ts'
+
+/**
+ * Messages that Nuvra has written and the person sends. `lastCall` answers the call that began last, also when it is
+ * over; another one, or none, means that nobody waits for the outcome any more.
+ */
+export function createDrafts(
+  { setState: set, getState: get }: Pick<VoiceStore, 'setState' | 'getState'>,
+  chat: ChatStore,
+  notices: NoticeStore,
+  lastCall: () => Call | null,
+): Pick<VoiceState, 'confirm' | 'discard'> & { forget(): void } {
+  let underWay: object | null = null
+  return {
+    async confirm() {
+      const { draft, sending } = get()
+      const call = lastCall()
+      if (!draft || sending || !call) return
+      const mine = {}
+      underWay = mine
+      set({ sending: true, error: null })
+      const failure = await confirmVoiceDraft(call.client, call.id, draft).then(() => null, (error: unknown) => ({ error }))
+      if (underWay !== mine) return
+      underWay = null
+      set({ sending: false })
+      if (lastCall() !== call) return
+      // A newer version may have come meanwhile.
+      const newer = get().draft === draft ? null : get().draft
+      if (!failure) {
+        set({ draft: newer, sent: { recipient: draft.recipient, body: draft.body } })
+        void chat.getState().refreshConversations()
+        return
+      }
+      const isStale = (failure.error as { status?: unknown }).status === 409
+      const error = isStale ? voiceTexts.stale : voiceTexts.notSent
+      set({ draft: newer ?? (isStale ? null : draft), error })
+      // Whoever has closed the panel takes it for sent.
+      if (!get().open || get().minimized) notices.getState().show({ key: 'voice', text: error, tone: 'error', retrying: false })
+    },
+
+    discard: () => set({ draft: null }),
+
+    forget() {
+      underWay = null
+    },
+  }
+}
