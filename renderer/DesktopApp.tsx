@@ -24,6 +24,7 @@ import { followDesktop } from './followDesktop.ts'
 import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
 import { Toolbar } from './Toolbar.tsx'
 import { useSignIn } from './useSignIn.ts'
+import { giveVoice } from './voiceAudio.ts'
 
 /** Where the app meets the desktop: it makes the stores, gives them the bridge's storages and starts them. */
 export function DesktopApp() {
@@ -39,6 +40,7 @@ export function DesktopApp() {
     return () => stores.chat.getState().close()
   }, [stores])
   useEffect(() => followDesktop(stores), [stores])
+  useEffect(() => giveVoice(stores.voice), [stores])
   return (
     <ThemeProvider>
       <IconProvider icons={iconComponents}>

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { driveMenuCommand } from '../../chat-core/drive/menu.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
+import { AssistantHost } from '../assistant/panel/AssistantHost.tsx'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
 import { HomeScreen } from '../home/HomeScreen.tsx'
 import { Icon } from '../icons/index.ts'
@@ -11,6 +12,7 @@ import {
 } from '../shell/activity.ts'
 import { useAssistantContext } from '../shell/assistantContext.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
+import { useDestinations } from '../shell/destinations.ts'
 import { useNavigation, useTabGuard } from '../shell/navigation.ts'
 import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
@@ -37,6 +39,7 @@ export function App({ signIn, brand, keys, device }: {
   const { chat, notices } = useStores()
   const status = useChat(state => state.status)
   const adding = useChat(state => state.adding)
+  const inMeeting = useInMeeting()
   const cancelAdding = () => chat.getState().cancelAddAccount()
   useSecureKeys(keys, device.name, device.platform)
   useLostFocus()
@@ -60,6 +63,7 @@ export function App({ signIn, brand, keys, device }: {
         <Frame brand={brand} />
         <Overlays />
       </BehindMeeting>
+      <Wall><AssistantHost disabled={inMeeting} /></Wall>
       <Meetings />
       <RecordingBar />
       <NoticeToast notices={notices} />
@@ -79,6 +83,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const isReading = tab === 'chats' ? activeId !== null : tab === 'nuvra' ? asksNuvra : tab === 'inbox' && hasMailOpen
   const navigation = useNavigation()
   useTabGuard(navigation)
+  useDestinations(navigation)
   const active = useAppActive()
   useWakeUp(active)
   const inMeeting = useInMeeting()

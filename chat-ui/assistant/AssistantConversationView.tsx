@@ -12,6 +12,7 @@ import { useAssistant, useStores } from '../stores.tsx'
 import styles from './assistant.module.css'
 import { AssistantMessageBubble } from './AssistantMessageBubble.tsx'
 import { Introduction, introduction } from './Introduction.tsx'
+import { useWholeAnswer } from './wholeAnswer.ts'
 
 /** The open conversation with the assistant. */
 export function AssistantConversationView({ composer }: { composer: ReactNode }) {
@@ -99,16 +100,6 @@ function Messages({ screen }: { screen: RefObject<HTMLElement | null> }) {
       <VirtualList rows={rows} rowKey={keyOf} label="Meldinger" className={styles.messages}>{draw}</VirtualList>
     </>
   )
-}
-
-/** What a screen reader says: each answer once, when nothing more comes. */
-function useWholeAnswer(messages: readonly AssistantMessage[], streaming: boolean): string {
-  const [last, setLast] = useState({ streaming, text: '' })
-  if (last.streaming === streaming) return last.text
-  const { error = '', text = '' } = messages.at(-1) ?? {}
-  const next = { streaming, text: streaming ? '' : `${text} ${error}` }
-  setLast(next)
-  return next.text
 }
 
 export type Row = {

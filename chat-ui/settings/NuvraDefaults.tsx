@@ -13,6 +13,7 @@ const suggestModes = [
 
 /** What the assistant may do in new conversations, and where it may do something else. */
 export function NuvraDefaultsSettings() {
+  const { shell, voice } = useStores()
   const { nuvra, loaded, setNuvra } = usePreferences()
   return (
     <>
@@ -32,6 +33,16 @@ export function NuvraDefaultsSettings() {
         />
       </SettingsCard>
       {loaded && <DifferingConversations />}
+      <SettingsCard>
+        <SettingsNavRow
+          label="Snakk med Nuvra"
+          hint="Åpner Nuvra, uten å slå på lesing i noen samtale"
+          onPress={() => {
+            shell.getState().close('settings')
+            voice.getState().openPanel()
+          }}
+        />
+      </SettingsCard>
       <SettingsFootnote>
         Standarden endrer ikke samtalene du har. Valget for én samtale ligger i samtalens meny under «Nuvra og
         svarforslag».
