@@ -47,7 +47,15 @@ export const MessageList = memo(function MessageList({ conversation }: { convers
     <div className={styles.list} onKeyDown={walk}>
       {rows.length > 0 ? (
         <>
-          <VirtualList ref={list} rows={rows} rowKey={keyOf} label="Meldinger" onView={onView} onNearStart={loadOlder}>
+          <VirtualList
+            ref={list}
+            className={styles.messages}
+            rows={rows}
+            rowKey={keyOf}
+            label="Meldinger"
+            onView={onView}
+            onNearStart={loadOlder}
+          >
             {drawRow}
           </VirtualList>
           <DayLabel view={view} rows={rows} />

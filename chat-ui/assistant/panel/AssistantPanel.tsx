@@ -159,11 +159,12 @@ function Talk({ showsHistory, onOpen }: { showsHistory: boolean; onOpen: (id: st
   const sent = useStore(voice, state => state.sent)
   const voiceError = useStore(voice, state => state.error)
   const error = useAssistant(state => state.error)
+  const conversation = useAssistant(state => state.active?.id)
   useEffect(follows, [follows, draft, sent, voiceError, error])
   return (
     <div ref={box} className={styles.talk} tabIndex={0} role="group" aria-label="Samtale med Nuvra">
       {showsHistory && <History onOpen={onOpen} />}
-      <Rows onChange={follows} hint={!voiceError} />
+      <Rows key={conversation} onChange={follows} hint={!voiceError} />
       <ErrorLine text={voiceError ?? error} />
       <span className={styles.sent}><LiveText text={sent ? `Sendt til ${sent.recipient}.` : ''} /></span>
       <div aria-live="polite">{draft && <DraftApprovalCard draft={draft} sending={sending} />}</div>

@@ -47,15 +47,12 @@ const examples =
 
 type RowContent = { id: string; role: TranscriptLine['role']; text: string; error: string }
 
-/** A line that is being said takes the place of the copy that was kept of it. */
+/** What is being said is newer than all that was kept, and takes the place of its own copies. */
 function rowsOf(messages: readonly AssistantMessage[], lines: readonly TranscriptLine[]): RowContent[] {
-  const said = new Map(lines.map(line => [line.id, line]))
-  const kept = messages.map(({ id, role, text, error }): RowContent => {
-    const line = said.get(id)
-    said.delete(id)
-    return { id, role: role === 'user' ? 'user' : 'assistant', text: line?.text ?? readableText(text), error: readableText(error) }
-  })
-  return [...kept, ...[...said.values()].map(line => ({ ...line, error: '' }))]
+  const said = new Set(lines.map(({ id }) => id))
+  const kept = messages.filter(({ id }) => !said.has(id)).map(({ id, role, text, error }): RowContent =>
+    ({ id, role: role === 'user' ? 'user' : 'assistant', text: readableText(text), error: readableText(error) }))
+  return [...kept, ...lines.map(line => ({ ...line, error: '' }))]
 }
 
 const names = { user: 'Du', app: 'Zelto', assistant: 'Nuvra' } as const
