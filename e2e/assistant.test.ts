@@ -15,6 +15,7 @@ test('Nuvra answers while she is read, and what she proposes waits for a press',
 
   // Nothing is sent before the person sends it.
   await press(page, 'Hjelp meg å følge opp en ordre')
+  await expect.poll(() => composer(page).inputValue()).toBe('Hjelp meg å følge opp en ordre')
   expect(await page.getByRole('article').count()).toBe(0)
   await page.keyboard.press('Enter')
   await press(answer(page), 'Bruk')
