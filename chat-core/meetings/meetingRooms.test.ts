@@ -14,9 +14,8 @@ import { quickStartTimes } from './startTimes.ts'
 const MARTE = 'marte.lien@solbakken.example'
 const office = withWorkspace()
 
-const zone = process.env.TZ
-beforeEach(() => void (process.env.TZ = 'Europe/Oslo'))
-afterEach(() => void (process.env.TZ = zone ?? ''))
+beforeEach(() => void vi.stubEnv('TZ', 'Europe/Oslo'))
+afterEach(() => void vi.unstubAllEnvs())
 
 test.each([
   ['2027-01-05T13:40:20', ['Straks · 13:45', 'Om en time · 14:45', 'I dag 14:00', 'I morgen 09:00']],
@@ -31,6 +30,14 @@ test.each([
   expect(choices.map(choice => choice.label)).toEqual(labels)
   expect(choices[0]!.at.getTime() - Date.parse(now)).toBeLessThanOrEqual(900_000)
   expect(choices[1]!.at.getTime() - choices[0]!.at.getTime()).toBe(3_600_000)
+})
+
+test('a choice is known again while the clock goes on, and gone with its time', () => {
+  const keys = (now: string) => quickStartTimes(new Date(now)).map(({ key }) => key)
+  const [soon, inAnHour, today, tomorrow] = keys('2027-01-05T13:44:00')
+  expect(keys('2027-01-05T13:45:00')).toEqual([soon, inAnHour, tomorrow])
+  expect(keys('2027-01-06T00:01:00')).not.toContain(tomorrow)
+  expect(today).not.toBe(tomorrow)
 })
 
 test('an event says when it is, and leads only where there is something', () => {
