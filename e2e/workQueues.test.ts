@@ -8,6 +8,7 @@ test('somebody reads cases, answers a customer once, and stops an answer of the 
   await signIn(page, people().find(person => person.name.startsWith('Marte'))!)
   await page.getByRole('tab', { name: /^Arbeid/ }).click()
   await page.getByRole('tab', { name: 'Fellespostkasser' }).click()
+  await page.getByRole('button', { name: /^Bløtkake/ }).first().waitFor()
   const search = page.getByRole('textbox', { name: 'Søk i valgt kanal' })
   await search.fill('skolebrødet gunnar')
   await search.press('Enter')

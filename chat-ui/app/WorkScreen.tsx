@@ -16,7 +16,10 @@ export function WorkScreen() {
   const { mail } = useStores()
   const [channel, setChannel] = useState<WorkChannel>('personal')
   const home = useChat(state => state.company)
-  const [chosen, setChosen] = useState(home)
+  const [chosen, setChosen] = useState('')
+  // Right after the first sign-in the app may still change its mind; from then on only the person does here.
+  const isSettled = useChat(state => Boolean(state.session?.company))
+  if (!chosen && isSettled) setChosen(home)
   const company = useChat(({ companies }) => (companies.some(({ slug }) => slug === chosen) ? chosen : home))
   const adoption = useChat(state => state.adoption)
 
