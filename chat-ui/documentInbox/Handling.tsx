@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { InboxAction, InboxDocument } from '../../chat-core/api/documentInbox.ts'
-import { PillButton, PrimaryPillButton, SectionHeader, Text, TextArea } from '../kit/index.ts'
+import { PillButton, PrimaryPillButton, SectionHeader, Text, TextArea, useKeys } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import styles from './inbox.module.css'
 
@@ -15,6 +15,15 @@ export function Handling({ document }: { document: InboxDocument }) {
   const { can_archive, can_mark_reviewed, can_retry, completion_reason, retry_reason } = detail?.actions ?? {}
   const reason = detail?.processing?.reason || document.reason
   const isArchiving = asking === 'archive'
+
+  useKeys({
+    Escape() {
+      if (asking) return setAsking(null)
+      // One press too many must not throw away what was written.
+      if (!note || window.document.activeElement !== field.current) return false
+      field.current?.closest<HTMLElement>('[tabindex]')?.focus()
+    },
+  })
 
   async function confirm(action: InboxAction) {
     setAsking(null)

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { InboxDocument } from '../../chat-core/api/documentInbox.ts'
 import {
   documentSourceLabel, documentStatusTone, formatDocumentAmount, formatDocumentDate, isOrderConfirmation,
@@ -7,7 +7,7 @@ import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { OriginalDocumentView } from '../documents/OriginalDocumentView.tsx'
 import {
   classes, ErrorLine, LabelValueRow, PillButton, PrimaryPillButton, SectionHeader, Spinner, StatusPill, TabStrip, Text,
-  useWindowSize,
+  useFocusInside, useWindowSize,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { Handling } from './Handling.tsx'
@@ -32,10 +32,12 @@ export function InboxDetail() {
   const error = useInbox(state => state.detailError)
   const isWide = useWindowSize().width >= wideDetailWidth
   const [side, setSide] = useState<(typeof sides)[number]['key']>('review')
+  const screen = useRef<HTMLDivElement>(null)
+  useFocusInside(screen)
   return (
-    <div className={styles.detail}>
+    <div ref={screen} className={styles.detail} tabIndex={-1}>
       <div className={styles.back}>
-        <PillButton label="← Tilbake til køen" autoFocus onPress={documentInbox.getState().close} />
+        <PillButton label="← Tilbake til køen" onPress={documentInbox.getState().close} />
       </div>
       {isLoading && !document && <div className={styles.waiting}><Spinner size={24} /></div>}
       {!isLoading && (error || !document) && <ErrorLine text={error || 'Dokumentet finnes ikke i innboksen.'} />}

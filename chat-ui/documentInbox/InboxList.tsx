@@ -1,17 +1,17 @@
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import type { InboxDocument } from '../../chat-core/api/documentInbox.ts'
 import { isInboxEmpty, type DocumentInboxState } from '../../chat-core/documents/inboxStore.ts'
 import {
-  documentSourceLabel, documentStatusTone, documentTitle, formatDocumentAmount, hasInboxAddress, isAddressDeliverable,
+  documentSourceLabel, documentStatusTone, documentTitle, formatDocumentAmount, isAddressDeliverable,
 } from '../../chat-core/documents/inboxTexts.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
-import { useHost } from '../host.tsx'
 import {
   EmptyText, PillButton, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, Spinner, StatusPill, Text, walkRows,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './inbox.module.css'
+import { CopyAddressButton } from './CopyAddressButton.tsx'
 import { uploadHint, UploadResult, usePickAndUpload } from './uploads.tsx'
 
 export function InboxList() {
@@ -115,25 +115,10 @@ function WelcomeCard() {
       )}
       <div className={styles.buttons}>
         <PrimaryPillButton label="Last opp" busy={isUploading} onPress={pickAndUpload} />
-        {hasInboxAddress(address) && <CopyButton text={address!.address!.trim()} />}
+        <CopyAddressButton />
         <Text size="meta" tone="muted">{uploadHint}</Text>
       </div>
       <UploadResult />
     </section>
   )
-}
-
-function CopyButton({ text }: { text: string }) {
-  const { copyText } = useHost()
-  const [copiedAt, setCopiedAt] = useState(0)
-  useEffect(() => {
-    if (!copiedAt) return
-    const timer = setTimeout(() => setCopiedAt(0), 2000)
-    return () => clearTimeout(timer)
-  }, [copiedAt])
-  if (!copyText) return null
-  const copy = () =>
-    // A clipboard that refuses leaves the address there to be selected.
-    void copyText(text).then(() => setCopiedAt(Date.now()), () => undefined)
-  return <PillButton icon="copy" label={copiedAt ? 'Kopiert' : 'Kopier adressen'} onPress={copy} />
 }

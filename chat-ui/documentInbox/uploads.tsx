@@ -2,6 +2,7 @@ import { inboxFileTypes } from '../../chat-core/documents/uploading.ts'
 import { PillButton, Text } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
 import { useInbox, useStores } from '../stores.tsx'
+import { CopyAddressButton } from './CopyAddressButton.tsx'
 import styles from './inbox.module.css'
 
 export const uploadHint = 'PDF eller bilde (JPG, PNG, WebP)'
@@ -28,6 +29,7 @@ export function UploadBar() {
           onPress={pickAndUpload}
         />
         <Text size="meta" tone="muted">{uploadHint}</Text>
+        <CopyAddressButton />
       </div>
       <UploadResult />
     </div>

@@ -19,7 +19,7 @@ export function VoucherCardView({ hasBack, hasOriginal }: { hasBack?: boolean; h
   return (
     <div className={styles.view}>
       {hasBack && (
-        <Pressable className={styles.back} aria-label="Tilbake til køen" autoFocus onPress={vouchers.getState().close}>‹ Køen</Pressable>
+        <Pressable className={styles.back} aria-label="Tilbake til køen" onPress={vouchers.getState().close}>‹ Køen</Pressable>
       )}
       {card ? <Card key={card.doc} card={card} hasOriginal={hasOriginal} /> : <NoCard />}
     </div>

@@ -72,7 +72,7 @@ export const attachmentsArea: Area = {
       if (company === DIRECT) throw new Refusal(400, 'Velg et firma.')
       const body = randomBytes(12).toString('hex')
       core.bodies.put(body, files.read(file)!.bytes)
-      return c.json({ duplicate: await documents.add(company, body, { name, type, source: 'chat', sender: c.var.me }) })
+      return c.json({ duplicate: await documents.add(company, body, { name, type, source: 'chat' }) })
     })
 
     app.get(`${BASE}/files`, c => {

@@ -95,7 +95,7 @@ export const documentsArea: Area = {
         if (!type) throw new Refusal(415, 'Filtypen støttes ikke.')
         throw size ? new Refusal(413, 'Filen er for stor.') : new Refusal(400, 'Filen er tom.')
       }
-      return c.json({ duplicate: await documents.add(company, id, { name: filename, type, source: 'desk', sender: c.var.me }) })
+      return c.json({ duplicate: await documents.add(company, id, { name: filename, type, source: 'desk' }) })
     })
 
     app.get('/api/documents/:id/content', async c => {
@@ -168,11 +168,11 @@ function rowOf(document: StoredDocument) {
 
 function actionsOf({ status, found }: StoredDocument) {
   const isOpen = !DONE.includes(status)
-  const isRead = isOpen && !['unread', 'reading'].includes(status)
+  const isRead = isOpen && !UNDER_WAY.slice(0, 2).includes(status)
   return {
-    can_correct: isRead && status !== 'quarantined' && Boolean((JSON.parse(found) as Found).row?.total_amount),
+    can_correct: !UNDER_WAY.slice(0, 2).includes(status) && status !== 'quarantined' && Boolean((JSON.parse(found) as Found).row?.total_amount),
     can_mark_reviewed: isRead && status !== 'quarantined',
-    can_archive: isOpen && isRead,
+    can_archive: isRead,
     can_retry: isRead,
     completion_reason: status === 'quarantined' ? 'Avsenderen er ukjent, så dokumentet kan bare arkiveres.' : null,
     retry_reason: isOpen && !isRead ? 'Dokumentet leses allerede.' : null,

@@ -52,7 +52,7 @@ export type DocumentEvent = { kind: string; actor?: string; reason?: string } & 
 /** Each step of reading ends so long after it began. */
 const STEPS = [['unread', 2500], ['reading', 9000]] as const
 
-type NewFile = { name: string; type: string; source: 'chat' | 'desk'; sender: string }
+type NewFile = { name: string; type: string; source: 'chat' | 'desk' }
 
 export type DocumentStore = ReturnType<typeof createDocumentStore>
 
@@ -84,15 +84,15 @@ export function createDocumentStore({ bodies, clock, db }: Pick<Core, 'bodies' |
     },
 
     /** Takes a file that lies in `bodies`. Answers whether the company had the same one before. */
-    async add(company: string, body: string, { name, type, source, sender }: NewFile): Promise<boolean> {
+    async add(company: string, body: string, { name, type, source }: NewFile): Promise<boolean> {
       const digest = createHash('sha256')
       for await (const part of bodies.read(body)) digest.update(part)
       const at = clock.iso()
       const isNew = db.run(
         `INSERT OR IGNORE INTO inbox_documents (document_id, company, in_inbox, title, filename, mime_type, source,
-           sender_email, received_at, updated_at, status, read_as, reading_since, found, body, hash)
-         VALUES (?, ?, 1, ?, ?, ?, ?, ?, ?, ?, 'unread', 'needs_review', ?, '{}', ?, ?)`,
-        randomBytes(12).toString('hex'), company, name, name, type, source, sender, at, at, clock.now(), body,
+           received_at, updated_at, status, read_as, reading_since, found, body, hash)
+         VALUES (?, ?, 1, ?, ?, ?, ?, ?, ?, 'unread', 'needs_review', ?, '{}', ?, ?)`,
+        randomBytes(12).toString('hex'), company, name, name, type, source, at, at, clock.now(), body,
         digest.digest('hex'),
       )
       if (!isNew) bodies.remove(body)
