@@ -25,7 +25,8 @@ export function InboxList() {
   const today = useToday()
   const { page } = documentInbox.getState()
   const scroller = useRef<HTMLDivElement>(null)
-  useEffect(() => scroller.current?.scrollTo(0, 0), [offset])
+  // `void`, since newer engines answer a promise, which an effect may not.
+  useEffect(() => void scroller.current?.scrollTo(0, 0), [offset])
   return (
     <ScrollArea ref={scroller} className={styles.rows} onKeyDown={event => walkRows(event, '[data-document]')}>
       {isEmpty && <WelcomeCard />}

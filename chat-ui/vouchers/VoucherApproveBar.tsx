@@ -25,7 +25,8 @@ export function VoucherApproveBar({ card: { doc, primary_action: action, status 
         <Pressable
           className={styles.approve}
           aria-busy={isApproving || undefined}
-          disabled={!action?.enabled || isApproving || isPosted}
+          // Switched off, it would lose the focus to somewhere else at every approval. The store lets none through.
+          aria-disabled={!action?.enabled || isApproving || isPosted}
           onPress={() => void vouchers.getState().approve()}
         >
           {label}
