@@ -13,12 +13,18 @@ import { readTabs } from '../document/tabs.ts'
 import type { ArtifactDocument } from '../document/types.ts'
 import { isArtifactFile } from '../files.ts'
 import { readArtifactDocument } from '../page/page.ts'
+import { createArchiving } from './archiving.ts'
 import { createLibraryDrive, isRooted, type LibraryRequest } from './drive.ts'
+import type { Merging } from './merging.ts'
+import { patchPage } from './patching.ts'
 import { createPlaces, type Places } from './places.ts'
+import { claimPlanStep, releasePlanStep, reportProgress, setStepStatuses } from './planWork.ts'
+import { recordPageChange } from './recording.ts'
 import {
   checkDriveId, checkFolderName, checkTopLevelFolder, compare, DEEPEST_PATH, documentSummary, newestFirst,
   rankSearchHits, searchTerms, type RankedHit,
 } from './rules.ts'
+import { createSaving } from './saving.ts'
 import { walkLibrary, type ArtifactLibraryFolder, type Library, type LibraryItem } from './walk.ts'
 
 export type LibraryOptions = {
@@ -29,6 +35,8 @@ export type LibraryOptions = {
   library_space_id?: string
   /** Hears of rooms that are left out. */
   warn?: (text: string) => void
+  /** Waits between two attempts of a change that others got in the way of. */
+  sleep?: Merging['sleep']
 }
 
 export type ArtifactLibrary = ReturnType<typeof createArtifactLibrary>
@@ -45,7 +53,7 @@ const MOST_RESOLVED = 200
 const MOST_SUMMARIES = 10
 
 export function createArtifactLibrary(options: LibraryOptions) {
-  const { request, company = '', library_space_id: teamSpace, warn = text => console.warn(text) } = options
+  const { request, company = '', library_space_id: teamSpace, warn = text => console.warn(text), sleep } = options
   if (teamSpace) checkDriveId(teamSpace)
   const drive = createLibraryDrive({ request, company, warn })
   const places = createPlaces(drive, teamSpace)
@@ -101,7 +109,7 @@ export function createArtifactLibrary(options: LibraryOptions) {
     return null
   }
 
-  return {
+  const pages = {
     sources: drive.sources,
     search,
 
@@ -242,6 +250,26 @@ export function createArtifactLibrary(options: LibraryOptions) {
       const ordered_by = isDated ? 'created_at' : 'listing'
       return { file_id: id, from: older, to: newer, ordered_by, ...diffDocuments(before, after) }
     },
+  }
+
+  const saving = createSaving({ drive, places, findByTaskKey, findByTitleKey: pages.findByTitleKey })
+  /** What `mergeAndSave` needs to change this page beside others. */
+  const merging = (fileId: string): Merging => ({ read, save: saving.save, file_id: fileId, sleep })
+  const changing = <Arguments extends { file_id: string }, Answer>(
+    change: (page: Merging, given: Arguments) => Promise<Answer>,
+  ) => (given: Arguments) => change(merging(given.file_id), given)
+
+  return {
+    ...pages,
+    ...saving,
+    ...createArchiving({ places, merging, move: pages.move, createFolder: pages.createFolder }),
+    merging,
+    patch: changing(patchPage),
+    setStatus: changing(setStepStatuses),
+    claim: changing(claimPlanStep),
+    release: changing(releasePlanStep),
+    progress: changing(reportProgress),
+    recordChange: changing(recordPageChange),
   }
 }
 
