@@ -16,6 +16,8 @@ test.each<[string, string | null, object]>([
   ['vaduzuzev://innstillinger/ukjent', stage, { kind: 'settings' }],
   [`vaduzuzev://filer/leie?environment=${stage}`, stage, { kind: 'file', fileId: 'leie' }],
   [`vaduzuzev://filer/leie?environment=${stage}`, dev, { kind: 'nothing' }],
+  [`vaduzuzev://artifacts/plan?environment=${stage}`, stage, { kind: 'artifact', fileId: 'plan' }],
+  [`${stage}/s/zelto-artifacts?file=plan&client=a`, stage, { kind: 'artifact', fileId: 'plan' }],
   [`${stage}/mote/ABC123`, stage, { kind: 'meeting', code: 'abc123' }],
   [`${stage}/mote/abc`, stage, { kind: 'nothing' }],
   ['vaduzuzev://minnstillinger', stage, { kind: 'nothing' }],

@@ -50,6 +50,9 @@ test('Nuvra hears where the person is', async () => {
   expect(context().client).toBe('solbakken')
   shell.getState().show({ kind: 'settings' })
   expect(context()).toEqual({ client: 'solbakken', path: 'zelto-chat/settings', title: 'Innstillinger' })
+  shell.getState().setTab('artifacts')
+  artifacts.setState({ activeId: 'plan' })
+  expect(context()).toMatchObject({ path: 'zelto-chat/artifacts', objectId: 'plan' })
 })
 
 test('what is taken along to Nuvra stays in its company, until another is chosen', async () => {

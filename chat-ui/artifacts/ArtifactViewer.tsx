@@ -67,6 +67,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
   const cast = useStore(artifactCast, state => state.session)
   const castNote = useStore(artifactCast, state => state.note)
   const [isCasting, setCasting] = useState(false)
+  const { open, openShared } = artifacts.getState()
   const isRoomy = useWindowSize().width >= ROOMY
   const actions = (
     <ScrollArea horizontal className={styles.actions}>
@@ -87,13 +88,15 @@ function OpenPage({ item }: { item: OpenArtifact }) {
         right={isRoomy && actions}
       />
       {!isRoomy && <div className={styles.below}>{actions}</div>}
-      <LiveText text={castNote ?? ''} />
-      <LiveText text={notice ?? ''} />
+      <div className={styles.notes}>
+        <LiveText text={castNote ?? ''} />
+        <LiveText text={notice ?? ''} />
+      </div>
       {isLoading && <EmptyText text="" loading />}
       {error && (
         <div className={styles.problem}>
           <ErrorLine text={error} />
-          <PillButton icon="refresh" label="Prøv igjen" onPress={() => void artifacts.getState().openShared(file.file_id)} />
+          <PillButton icon="refresh" label="Prøv igjen" onPress={() => void (item.sharedDirectly ? openShared : open)(file.file_id)} />
         </div>
       )}
       {html !== null && <Page html={html} title={artifactItemTitle(item)} isCast={cast !== null} />}

@@ -211,7 +211,8 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     net: { request: options => machine().net.request(options) },
     protocol: {
       registerSchemesAsPrivileged: schemes =>
-        schemes.forEach(({ scheme, privileges }) => addresses.declare(scheme, { isOpen: !privileges?.supportFetchAPI })),
+        schemes.forEach(({ scheme, privileges }) =>
+          addresses.declare(scheme, { isOpen: privileges !== undefined && !privileges.supportFetchAPI })),
       handle: (scheme, handler) => void schemeHandlers.set(scheme, handler),
     },
     ipcMain: { handle: (channel, handler) => void channels.set(channel, handler) },
