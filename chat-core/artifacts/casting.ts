@@ -37,6 +37,9 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
   /** Of the login that began: the next one may not end it, and its screens are others. */
   let client: ApiClient | null = null
   let positions: Throttle<CastScroll> | null = null
+  /** Counts how often the page went away. */
+  let ends = 0
+  let lists = 0
 
   const store = createStore<CastState>()((set, get) => {
     /** Answers what was shown. */
@@ -51,7 +54,9 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
       ...idle,
 
       async loadTargets(company) {
-        const isCurrent = sameAccount(chat.getState)
+        const isSameAccount = sameAccount(chat.getState)
+        const list = ++lists
+        const isCurrent = () => isSameAccount() && list === lists
         set({ targets: null, error: null })
         try {
           const targets = await listCastTargets(chat.getState().client, company)
@@ -64,7 +69,9 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
       async start({ file, space }, target) {
         if (get().busyId) return false
         const starter = chat.getState().client
-        const isCurrent = sameAccount(chat.getState)
+        const isSameAccount = sameAccount(chat.getState)
+        const seen = ends
+        const isCurrent = () => isSameAccount() && seen === ends
         set({ busyId: target.device_id, error: null })
         try {
           const started = await startCast(starter, {
@@ -75,6 +82,7 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
           })
           const { device_id: deviceId, device_name: deviceName = target.name } = started
           if (!isCurrent()) {
+            // Nobody looks at the page any more, so no screen shall either.
             stopCast(starter, deviceId).catch(nobodyWaits)
             return false
           }
@@ -114,7 +122,9 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
       },
 
       end() {
+        ends += 1
         const session = letGo()
+        set({ busyId: null })
         if (session && client) stopCast(client, session.deviceId).catch(nobodyWaits)
       },
 

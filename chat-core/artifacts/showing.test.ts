@@ -43,6 +43,13 @@ test('a screen is let go by the login that took it', async () => {
   const { db } = office.workspace.core
   const shown = () => db.get<{ position: number }>('SELECT * FROM wall_showings')
   await eventually(() => expect(shown()?.position).toBe(0.5))
+  // Whoever leaves the page while a screen is still being taken leaves that screen alone, too.
+  cast.getState().end()
+  const starting = cast.getState().start(item, target)
+  cast.getState().end()
+  expect(await starting).toBe(false)
+  await eventually(() => expect(shown()).toBeUndefined())
+  await cast.getState().start(item, target)
   await chat.getState().adoptSession(sessionOf(JONAS))
   await eventually(() => expect(shown()).toBeUndefined())
   expect(cast.getState()).toMatchObject({ session: null, targets: null })

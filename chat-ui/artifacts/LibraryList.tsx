@@ -3,7 +3,6 @@ import { Virtualizer } from 'virtua'
 import { cardColumns, filterLibraryItems } from '../../chat-core/artifacts/browsing.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
 import { libraryErrorPlacement } from '../../chat-core/artifacts/state.ts'
-import { onAccountChange } from '../../chat-core/chat/accountChange.ts'
 import { EmptyText, ScrollArea, useWindowSize, walkRows } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
@@ -18,11 +17,8 @@ const firstLine = [0]
 
 /** Every page that the person can reach. What stands above it scrolls away with it. */
 export function LibraryList() {
-  const { artifacts, chat } = useStores()
+  const { artifacts } = useStores()
   const [query, setQuery] = useState('')
-  // The next account searches for something else.
-  useLayoutEffect(() => onAccountChange(chat, () => setQuery('')), [chat])
-
   const items = useArtifacts(state => state.items)
   const hasSeveralRooms = useArtifacts(state => state.sources.length > 1)
   const { archived, pinned, product, view } = useArtifacts(state => state.preferences)
