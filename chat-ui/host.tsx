@@ -3,7 +3,7 @@ import type { NotificationSound } from '../chat-core/notifications/preferences.t
 import type { RecordScreen } from '../chat-core/attachments/recording.ts'
 import type { Place } from '../chat-core/text/place.ts'
 import type {
-  Appearance, BuildInfo, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
+  Appearance, BuildInfo, PortalBounds, PortalState, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
 } from '../common/records.ts'
 
 /** Whoever gets one calls `release` once, when no frame shows it any more. */
@@ -32,6 +32,7 @@ export type Host = {
   findPlace?: () => Promise<Place | null>
   /** Takes a picture of the screen, with the window out of the way. */
   captureScreen?: (mode: ScreenshotMode) => Promise<ScreenshotResult>
+  portal?: PortalHost
   /** Records the screen, or a part of it that the person chooses. */
   recordScreen?: RecordScreen
   /** Opens the system's page on who may see the screen. */
@@ -55,6 +56,16 @@ export type Host = {
   playSound?: (sound: NotificationSound) => void
   /** Gives a stranger's page an address of its own, for a frame. Without it the frame gets the text itself. */
   stagePage?: (html: string, title: string) => Promise<StagedPage>
+}
+
+/** Lays the partner's portal over a place in the window, given in pixels of the page. */
+export type PortalHost = {
+  mount: (place: PortalBounds) => Promise<PortalState>
+  resize: (place: PortalBounds) => void
+  close: () => void
+  /** Opens the portal's login in the browser. What comes of it is told as a state. */
+  signIn: () => void
+  onState: (handler: (state: PortalState) => void) => () => void
 }
 
 const HostContext = createContext<Host | null>(null)

@@ -54,10 +54,10 @@ export const SOCIAL_PLATFORM_DOMAINS = {
 /** The first name of whoever approves what others may not. */
 export const APPROVAL_LEADER = 'Ingrid'
 
-/** The partner portal's origin on each environment. */
-export const PORTAL_ORIGINS: Readonly<Record<EnvironmentKey, string>> = {
+/** The partner portal's origin on each environment; null where it has none. */
+export const PORTAL_ORIGINS: Readonly<Record<EnvironmentKey, string | null>> = {
   stage: 'https://portal-stage.zelto.localhost',
-  dev: 'https://portal-dev.zelto.localhost',
+  dev: null,
   prod: 'https://portal.zelto.localhost',
 }
 

@@ -18,17 +18,6 @@ export function createAbsentControllers() {
         throw new Error('Logg inn i Zelto Chat først.')
       },
     },
-    /** The partner portal's view in the chat window. */
-    portal: {
-      async end() {},
-      async forget(_account: SavedAccount) {},
-      close() {},
-      resume() {},
-      /** Tells a mounted portal panel that the account behind it is another one. */
-      accountChanged() {},
-      /** The link with which a browser ends a login there. */
-      acceptReturn(_url: string) {},
-    },
     /** The desk's meeting page in a window of its own. */
     meeting: { close() {}, keepOnlyFor(_accounts: SavedAccount[]) {} },
     /** The app's own meeting room. */

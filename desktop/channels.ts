@@ -9,6 +9,7 @@ import type { Support } from './diagnostics/support.ts'
 import { answerUpdates, type Updates } from './diagnostics/updates.ts'
 import type { Platform } from './platform.ts'
 import { environmentKey } from './policy.ts'
+import type { Portal } from './portal/portal.ts'
 import { normalizeAppearance } from './settings/appearance.ts'
 import { copiesScreenshots, type PreferenceStore } from './settings/preferences.ts'
 import type { ShellSettingsKeeper } from './settings/shellSettings.ts'
@@ -29,7 +30,11 @@ export function registerChannels(
     attachments: Attachments
     build: BuildInfo
     chat: Pick<MainWindow, 'send' | 'window'>
-    controllers: Pick<AbsentControllers, 'artifacts' | 'room'> & { screenshots: Screenshots; updates: Updates }
+    controllers: Pick<AbsentControllers, 'artifacts' | 'room'> & {
+      portal: Portal
+      screenshots: Screenshots
+      updates: Updates
+    }
     deepLinks: DeepLinkQueue
     log: Log
     news: PageQueue<NotificationNews>
@@ -45,7 +50,7 @@ export function registerChannels(
   const { accounts, attachments, build, chat, controllers, deepLinks, log, news, notifications } = options
   const { platform, preferences, settings, showBadge, support, vault } = options
   const { state, session, keys, browserSignIn } = accounts
-  const { artifacts, room, screenshots, updates } = controllers
+  const { artifacts, portal, room, screenshots, updates } = controllers
 
   handle('zelto:session:load', () => session.load())
   handle('zelto:session:save', record => session.save(record))
@@ -63,6 +68,11 @@ export function registerChannels(
     await keys.clear(account)
     return done
   })
+
+  handle('zelto:marivent:mount', bounds => portal.mount(bounds))
+  handle('zelto:marivent:resize', bounds => portal.resize(bounds))
+  handle('zelto:marivent:close', () => portal.close())
+  handle('zelto:marivent:signIn', () => portal.signIn())
 
   handle('zelto:room:open', seat => room.open(seat))
   handle('zelto:room:close', () => {

@@ -13,6 +13,7 @@ const platform: Platform = {
   },
   app: electron.app,
   Window: electron.BrowserWindow,
+  EmbeddedView: electron.WebContentsView,
   session: electron.session,
   desktopCapturer: electron.desktopCapturer,
   net: {

@@ -7,6 +7,7 @@ import { ARTIFACT_PRIVILEGES, ARTIFACT_SCHEME, createArtifactHost, installArtifa
 import { APP_USER_MODEL_ID, LINK_SCHEME, UPDATE_FEED } from '../common/settings.ts'
 import { createAbsentControllers } from './absent.ts'
 import { createAccounts } from './accounts/accounts.ts'
+import { activeAccount } from './accounts/state.ts'
 import { createAttachments } from './attachments.ts'
 import { createScreenshots } from './capture/screenshots.ts'
 import { installScreenShare } from './capture/screenShare.ts'
@@ -19,6 +20,8 @@ import { handleUncaughtErrors, messageOf } from './errors.ts'
 import { profileProblem, readLaunch } from './launch.ts'
 import { createLinks, linkFromArgv } from './links.ts'
 import type { Platform } from './platform.ts'
+import { createPortal } from './portal/portal.ts'
+import { createVouching } from './portal/vouching.ts'
 import { createApiProxy } from './proxy/apiProxy.ts'
 import { registerProtocol } from './proxy/appScheme.ts'
 import { createFetchUpstream } from './proxy/upstream.ts'
@@ -84,6 +87,14 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
       profile,
       copies: () => copiesScreenshots(preferences.current),
       log,
+    }),
+    portal: createPortal({
+      platform,
+      window: () => chat.window(),
+      showWindow: () => chat.show(),
+      account: () => activeAccount(accounts.state.session),
+      ...createVouching(() => accounts.jars),
+      send: state => chat.send('zelto:marivent:state', state),
     }),
     updates: createUpdates({ platform, feed: UPDATE_FEED, log }),
   }
@@ -187,7 +198,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   app.on('before-quit', () => {
     controllers.artifacts.close()
     quitting = true
-    void controllers.portal.end()
+    controllers.portal.end()
     controllers.room.close()
     accounts.browserSignIn.cancel()
     controllers.drive.teardown()

@@ -108,16 +108,36 @@ export interface PlatformSession extends Emitter<SessionEvents> {
   /** Forgets pictures and other answers that pages loaded by themselves. */
   clearCache(): Promise<void>
   setPermissionRequestHandler(
-    handler: ((contents: WebContents, permission: string, answer: (allowed: boolean) => void) => void) | null,
+    handler:
+      | ((
+          contents: WebContents,
+          permission: string,
+          answer: (allowed: boolean) => void,
+          details: { requestingUrl?: string; mediaTypes?: readonly string[] },
+        ) => void)
+      | null,
   ): void
   setPermissionCheckHandler(
-    handler: ((contents: WebContents | null, permission: string, origin: string) => boolean) | null,
+    handler:
+      | ((contents: WebContents | null, permission: string, origin: string, details: { mediaType?: string }) => boolean)
+      | null,
   ): void
+  /** For devices on a cable or over radio. */
+  setDevicePermissionHandler(handler: (() => boolean) | null): void
+  readonly webRequest: {
+    /** Changes the headers with which pages ask for addresses of these patterns. */
+    onBeforeSendHeaders(filter: { urls: string[] }, listener: HeaderListener): void
+  }
   /** Answers pages that ask to capture the screen; with null they get nothing. */
   setDisplayMediaRequestHandler(
     handler: ((request: CaptureRequest, answer: (streams: CaptureStreams | null) => void) => void) | null,
   ): void
 }
+
+export type HeaderListener = (
+  details: { url: string; requestHeaders: Record<string, string> },
+  next: (changed: { requestHeaders: Record<string, string> }) => void,
+) => void
 
 export type CaptureRequest = {
   /** Null when the asking frame is gone by now. A page's own frame has no parent. */
@@ -215,9 +235,47 @@ export interface WebContents extends Emitter<PageEvents> {
   executeJavaScript(code: string, userGesture: boolean): Promise<unknown>
   isDestroyed(): boolean
   getZoomLevel(): number
+  getZoomFactor(): number
   setZoomLevel(level: number): void
   replaceMisspelling(word: string): void
   setWindowOpenHandler(handler: (details: { url: string }) => { action: 'deny' }): void
+}
+
+/** Part of what a window shows, above its page. */
+export interface ChildView {
+  /** In the window's own points. */
+  setBounds(bounds: Rectangle): void
+  setVisible(on: boolean): void
+}
+
+/** A page of somebody else within a window. */
+export interface EmbeddedView extends ChildView {
+  readonly webContents: EmbeddedContents
+}
+
+export type EmbeddedEvents = {
+  'will-navigate': [event: PlatformEvent & { url: string }]
+  'will-redirect': [event: PlatformEvent & { url: string }]
+  'did-navigate': [event: unknown, url: string]
+  'did-navigate-in-page': [event: unknown, url: string, isMainFrame: boolean]
+  'render-process-gone': []
+}
+
+export interface EmbeddedContents extends Emitter<EmbeddedEvents> {
+  loadURL(url: string): Promise<void>
+  setWindowOpenHandler(handler: (details: { url: string }) => { action: 'deny' }): void
+  isDestroyed(): boolean
+  close(): void
+}
+
+export type EmbeddedViewOptions = {
+  webPreferences: {
+    partition: string
+    sandbox: boolean
+    contextIsolation: boolean
+    nodeIntegration: boolean
+    autoplayPolicy: 'no-user-gesture-required'
+  }
 }
 
 export type WindowOptions = {
@@ -281,6 +339,9 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
   isFullScreen(): boolean
   isDestroyed(): boolean
   getNormalBounds(): Rectangle
+  /** Width and height of what lies within its frame. */
+  getContentSize(): number[]
+  readonly contentView: { addChildView(view: ChildView): void; removeChildView(view: ChildView): void }
   setBackgroundColor(color: string): void
   /** Keeps the window out of screenshots and shared screens. */
   setContentProtection(on: boolean): void
@@ -381,6 +442,7 @@ export interface Platform {
   readonly versions: { runtime: string; engine: string; script: string }
   readonly app: PlatformApp
   readonly Window: new (options: WindowOptions) => PlatformWindow
+  readonly EmbeddedView: new (options: EmbeddedViewOptions) => EmbeddedView
   readonly session: PlatformSessions
   readonly desktopCapturer: {
     getSources(options: {

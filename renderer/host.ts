@@ -104,6 +104,13 @@ export function pageHost(): Host {
       async copyDiagnostics() {
         if ((await bridge.copyDiagnostics()) !== true) throw new Error('Kunne ikke kopiere diagnosen.')
       },
+      portal: {
+        mount: place => bridge.mariventMount(place),
+        resize: place => void bridge.mariventResize(place),
+        close: () => void bridge.mariventClose(),
+        signIn: () => void bridge.mariventSignIn(),
+        onState: handler => bridge.onMariventState(handler),
+      },
       showLogs: () => void bridge.showLogs(),
       async stagePage(html, title) {
         const token = await bridge.artifactStage(html, title)

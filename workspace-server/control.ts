@@ -1,6 +1,7 @@
 import { Hono } from 'hono'
 import { ENVIRONMENTS } from '../common/settings.ts'
 import { setDark } from './areas/meetings/calendars.ts'
+import { endPortalSessions } from './areas/portal/portal.ts'
 import type { Fault, KeySwap } from './core/faults.ts'
 import type { SessionEnd } from './core/sessions.ts'
 import type { VoiceTrial } from './core/speech.ts'
@@ -81,6 +82,10 @@ export function createControl(workspace: Workspace): Hono {
     if (says) core.voiceTrial.says = says
     Object.assign(core.voiceTrial.abilities, abilities)
     return c.json(core.voiceTrial)
+  })
+  control.post('/portal/end', async c => {
+    endPortalSessions(core, (await c.req.json<{ email: string }>()).email)
+    return c.json({ ok: true })
   })
   control.get('/sms', c => c.json({ sms }))
   return control

@@ -31,6 +31,8 @@ import { notificationsArea } from './areas/notifications.ts'
 import { ordersArea } from './areas/orders.ts'
 import { phonebookArea } from './areas/phonebook.ts'
 import { isPictureAddress, servePicture } from './areas/pictures.ts'
+import { portalArea } from './areas/portal/portal.ts'
+import { createPortalSite, isPortalAddress } from './areas/portal/site.ts'
 import { screensArea } from './areas/screens.ts'
 import { searchArea } from './areas/search.ts'
 import { signInRoutes } from './areas/signIn.ts'
@@ -87,6 +89,7 @@ const AREAS: Areas = {
   vaultArea,
   adminArea,
   voiceArea,
+  portalArea,
 }
 
 export type WorkspaceOptions = {
@@ -131,6 +134,7 @@ export function createWorkspace({ data, clock: now, seed = 'small', onSms }: Wor
     onSms?.({ phone, text })
   })
 
+  const portal = createPortalSite(core)
   let closed = false
 
   return {
@@ -139,6 +143,7 @@ export function createWorkspace({ data, clock: now, seed = 'small', onSms }: Wor
       const work = () => {
         if (isLinkedFile(request.url)) return serveLinkedFile(request, core)
         if (isShownPage(request.url)) return serveShownPage(request, core)
+        if (isPortalAddress(request.url)) return portal.fetch(request)
         if (isPictureAddress(request.url)) return servePicture(request)
         return isFileAddress(request.url) ? serveFile(request, core) : app.fetch(request)
       }

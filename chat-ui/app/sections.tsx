@@ -14,6 +14,7 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   documents: later(() => import('../documentInbox/DocumentInboxScreen.tsx'), 'DocumentInboxScreen'),
   drive: later(() => import('../drive/FilesScreen.tsx'), 'FilesScreen'),
   inbox: later(() => import('./WorkScreen.tsx'), 'WorkScreen'),
+  marivent: later(() => import('../portal/PortalScreen.tsx'), 'PortalScreen'),
   meet: later(() => import('../meetings/MeetingsScreen.tsx'), 'MeetingsScreen'),
   news: later(() => import('./NewsScreen.tsx'), 'NewsScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),

@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { hasBank } from '../../chat-core/bank/bankStore.ts'
 import { companyFolders, type CompanyFolder } from '../../chat-core/shell/companies.ts'
 import { canStay, navigationOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
+import { useHost } from '../host.tsx'
 import { hasGlyph } from '../icons/index.ts'
 import { useBank, useChat, useMail, useShell, useStores } from '../stores.tsx'
 import { hasScreen } from './unbuilt.ts'
@@ -12,7 +13,11 @@ export function useNavigation(): Navigation {
   const { capabilities, manifests } = useStores()
   const menu = useStore(manifests, state => state.manifest.menu)
   const allowed = useStore(capabilities)
-  return useMemo(() => navigationOf(menu, allowed, hasScreen), [menu, allowed])
+  const { portal } = useHost()
+  return useMemo(
+    () => navigationOf(menu, allowed, tab => hasScreen(tab) && (tab !== 'marivent' || portal !== undefined)),
+    [menu, allowed, portal],
+  )
 }
 
 /** Leads back to the chats when the current section isn't there for this account and company. */

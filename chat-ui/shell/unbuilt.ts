@@ -5,7 +5,7 @@ import type { Overlay } from '../../chat-core/shell/shell.ts'
  * What nobody has built yet. Nothing in the app leads there. Taking a name out makes the compiler ask for its screen in
  * `app/sections.tsx` or `app/overlays.tsx`.
  */
-export const unbuiltSections = ['marivent'] as const satisfies readonly SectionName[]
+export const unbuiltSections = [] as const satisfies readonly SectionName[]
 
 export const unbuiltOverlays = [] as const satisfies readonly Overlay['kind'][]
 

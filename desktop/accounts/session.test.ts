@@ -29,7 +29,12 @@ beforeEach(() => {
   answerIdentity = email => Response.json({ user: { email } })
   // The session cookie's value is the e-mail of the person that it signs in.
   network = createFakeSessions(request => answerIdentity(/session-token=([^;]+)/.exec(cookiesOf(request))?.[1] ?? ''))
-  followers = { ...createAbsentControllers(), artifactHost: { clear() {} }, notifications: { forget() {} } }
+  followers = {
+    ...createAbsentControllers(),
+    artifactHost: { clear() {} },
+    portal: { accountChanged() {}, end() {}, forget: async () => {} },
+    notifications: { forget() {} },
+  }
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 

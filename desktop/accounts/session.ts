@@ -11,6 +11,7 @@ import type { AbsentControllers } from '../absent.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
 import { normalizeSession } from '../policy.ts'
+import type { Portal } from '../portal/portal.ts'
 import { createRunner } from '../runner.ts'
 import type { CookieJars } from './cookieJars.ts'
 import { readOrNull, type ProtectedFiles } from './protectedFiles.ts'
@@ -18,7 +19,8 @@ import type { SeedAccount } from './seeding.ts'
 import { activeAccount, sameAccount, type AccountsState } from './state.ts'
 
 /** What follows the accounts. */
-export type Followers = Pick<AbsentControllers, 'artifacts' | 'portal' | 'meeting' | 'room' | 'drive' | 'linkedFolder'> & {
+export type Followers = Pick<AbsentControllers, 'artifacts' | 'meeting' | 'room' | 'drive' | 'linkedFolder'> & {
+  portal: Pick<Portal, 'accountChanged' | 'end' | 'forget'>
   /** The pages that frames of the app show. */
   artifactHost: Pick<ArtifactHost, 'clear'>
   /** Closes the notifications of an account; without one, all of them. */
@@ -81,7 +83,7 @@ export function createSessionKeeper(options: {
       followers.artifacts.reset()
       followers.artifactHost.clear()
     }
-    if (moved && previous) await followers.portal.end()
+    if (moved && previous) followers.portal.end()
     followers.meeting.keepOnlyFor(session.accounts)
     if (switched && previous) followers.room.close()
 

@@ -3,7 +3,7 @@
  * the operating system's name, so that every system's branches run on any machine.
  */
 import { EventEmitter } from 'node:events'
-import type { MenuEntry, NotificationOptions, Platform } from '../platform.ts'
+import type { MenuEntry, NotificationOptions, Platform, Rectangle } from '../platform.ts'
 import { createFakeSessions } from './fakeSessions.ts'
 import { createFakeStorage } from './fakeStorage.ts'
 
@@ -21,6 +21,7 @@ export function createFakePlatform({
   const record = (what: string) => void did.push(what)
   const windows: FakeWindow[] = []
   const notifications: FakeNotification[] = []
+  const views: FakeView[] = []
   const menus: { application: MenuEntry[]; context: MenuEntry[] } = { application: [], context: [] }
   /** What the system has and says; tests change it. */
   const system = {
@@ -66,6 +67,7 @@ export function createFakePlatform({
       getURL: () => 'zelto://app/index.html',
       setWindowOpenHandler() {},
       getZoomLevel: () => this.zoom,
+      getZoomFactor: () => 1.5,
       setZoomLevel: (level: number) => void (this.zoom = level),
       executeJavaScript: async (code: string, userGesture: boolean) => record(`run ${code} ${userGesture}`),
       send: (channel: string, ...args: unknown[]) => record(`send ${channel} ${JSON.stringify(args[0])}`),
@@ -79,6 +81,8 @@ export function createFakePlatform({
     focus = () => record('focus')
     close = () => void this.emit('closed')
     removeMenu = () => {}
+    getContentSize = () => [1000, 700]
+    contentView = { addChildView: () => record('add view'), removeChildView: () => record('remove view') }
     setParentWindow = () => {}
     showInactive = () => record('show behind')
     isVisible = () => did.findLast(what => ['show', 'show behind', 'hide'].includes(what)) !== 'hide'
@@ -91,6 +95,21 @@ export function createFakePlatform({
     isFullScreen = () => true
     setContentProtection = (on: boolean) => record(`protect ${on}`)
     setOverlayIcon = (image: unknown, text: string) => record(`overlay ${image ? 'picture' : 'none'} "${text}"`)
+  }
+
+  class FakeView {
+    webContents = Object.assign(new EventEmitter(), {
+      loadURL: async (url: string) => record(`view ${url}`),
+      setWindowOpenHandler: (handler: (details: { url: string }) => void) =>
+        this.webContents.on('open', (url: string) => handler({ url })),
+      isDestroyed: () => false,
+      close() {},
+    })
+    constructor() {
+      views.push(this)
+    }
+    setBounds = ({ x, y, width, height }: Rectangle) => record(`bounds ${[x, y, width, height]}`)
+    setVisible() {}
   }
 
   class FakeNotification extends EventEmitter {
@@ -130,6 +149,7 @@ export function createFakePlatform({
     versions: { runtime: 'R 1', engine: 'E 1', script: 'S 1' },
     app,
     Window: FakeWindow,
+    EmbeddedView: FakeView,
     session: sessions,
     desktopCapturer: { getSources: listSources },
     net,
@@ -204,6 +224,7 @@ export function createFakePlatform({
     did,
     windows,
     notifications,
+    views,
     menus,
     system,
     becomeReady,

@@ -6,6 +6,8 @@ export type FakeSession = PlatformSession & {
   store: Map<string, Cookie>
   /** Asks to capture the screen, as a page does. */
   capture: Parameters<PlatformSession['setDisplayMediaRequestHandler']>[0]
+  /** Asks for a permission, as a page does. */
+  permit: Parameters<PlatformSession['setPermissionRequestHandler']>[0]
 }
 
 export function createFakeSessions(serve: (request: Request) => Response | Promise<Response>) {
@@ -32,6 +34,7 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
     const jar: FakeSession = Object.assign(new EventEmitter(), {
       store,
       capture: null,
+      permit: null,
       cookies: {
         get: async () => [...store.values()],
         set: async ({ url, name: cookie = '', value = '', sameSite = 'unspecified', domain, ...rest }) =>
@@ -53,8 +56,10 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
       },
       clearStorageData: async () => store.clear(),
       clearCache: async () => {},
-      setPermissionRequestHandler() {},
+      setPermissionRequestHandler: handler => void (jar.permit = handler),
       setPermissionCheckHandler() {},
+      setDevicePermissionHandler() {},
+      webRequest: { onBeforeSendHeaders() {} },
       setDisplayMediaRequestHandler: handler => void (jar.capture = handler),
       availableSpellCheckerLanguages: [],
       setSpellCheckerLanguages() {},

@@ -7,6 +7,7 @@ import type { Logger } from '../diagnostics/diagnostics.ts'
 import { maskAddresses } from '../diagnostics/redaction.ts'
 import { messageOf } from '../errors.ts'
 import type { Platform, PlatformWindow, WebContents } from '../platform.ts'
+import type { Portal } from '../portal/portal.ts'
 import { windowBackground } from '../settings/appearance.ts'
 import { roundZoom, type PreferenceStore } from '../settings/preferences.ts'
 import type { Vault } from '../system/vault.ts'
@@ -25,7 +26,7 @@ export function createMainWindow(options: {
   devServer: string | null
   /** The pages that its frames show. */
   artifactHost: Pick<ArtifactHost, 'clear'>
-  controllers: Pick<AbsentControllers, 'portal' | 'room'>
+  controllers: Pick<AbsentControllers, 'room'> & { portal: Pick<Portal, 'close' | 'end' | 'resume'> }
   preferences: PreferenceStore
   /** What waits for a page that listens. */
   queues: readonly { detach(): void }[]
@@ -88,7 +89,7 @@ export function createMainWindow(options: {
     opened.on('blur', () => lockVault('blur'))
     opened.on('closed', () => {
       window = null
-      void portal.end()
+      portal.end()
       stopDelivery()
       artifactHost.clear()
     })

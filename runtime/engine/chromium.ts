@@ -2,9 +2,9 @@ import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { setTimeout as delay } from 'node:timers/promises'
 import type { Rectangle } from '../../desktop/platform.ts'
 import { connectDevTools, type DevToolsSession } from './devtools.ts'
+import { findDestination } from './newWindows.ts'
 import { forgetTabs, prepareProfile } from './profile.ts'
 
 /** A window of the engine that shows nothing yet. */
@@ -110,27 +110,13 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
     const take = opened.get(mark)
     opened.delete(mark)
     if (!take) {
-      if (openerId) await findDestination(session, openerId)
+      if (openerId) await findDestination(session, destination => windowOpened(openerId, destination))
       if (!url.startsWith('devtools:')) await browser.send('Target.closeTarget', { targetId })
       return
     }
     await session.send('Runtime.runIfWaitingForDebugger')
     const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget')
     take({ session, targetId, windowId, close: () => browser.send('Target.closeTarget', { targetId }) })
-  }
-
-  /** Lets a page's own window tell where it leads, and fetch nothing. */
-  async function findDestination(session: DevToolsSession, openerId: string): Promise<void> {
-    const found = new Promise<void>(resolve => {
-      session.on('Page.frameStartedNavigating', ({ url }: { url: string }) => {
-        windowOpened(openerId, url)
-        resolve()
-      })
-    })
-    await Promise.all([session.send('Page.enable'), session.send('Fetch.enable')])
-    await session.send('Runtime.runIfWaitingForDebugger')
-    // One that stays empty leads nowhere.
-    await Promise.race([found, session.ended, delay(1000)])
   }
 
   const firstPage = awaitPage(1)

@@ -1,4 +1,5 @@
-import type { ContextMenuParams, NotificationOptions } from '../../desktop/platform.ts'
+import type { ContextMenuParams, NotificationOptions, Rectangle } from '../../desktop/platform.ts'
+import type { FrameView, ViewInput } from './frameView.ts'
 import type { DrawnItem, MenuKey } from './menu.ts'
 import type { MenuView } from './menuView.ts'
 import type { NotificationEvent, NotificationView } from './notificationView.ts'
@@ -18,6 +19,10 @@ export type PageMessage =
   | { type: 'menuItem'; id: number }
   /** The page wants to capture the screen; it waits for the answer to `call`. */
   | { type: 'capture'; call: number; video: boolean; audio: boolean }
+  /** How much the page covers, in its own pixels. */
+  | { type: 'size'; size: { width: number; height: number } }
+  /** The person did something in a view above the page. */
+  | { type: 'viewInput'; id: number; input: ViewInput }
   /** The capture has begun, or failed. */
   | { type: 'captured' }
   /** The person did something with a notification that the page shows. */
@@ -35,6 +40,9 @@ export type DesktopMessage =
   | { type: 'unread'; count: number }
   | { type: 'notify'; id: number; options: NotificationOptions }
   | { type: 'dismiss'; id: number }
+  /** Where a view lies above the page, in the page's pixels; null takes it away. */
+  | { type: 'view'; id: number; bounds: Rectangle | null }
+  | { type: 'viewPicture'; id: number; jpeg: string }
 
 export type PageOptions = {
   /** The engine's binding to the desktop process: a global that the start script takes away. */
@@ -48,7 +56,7 @@ export type PageOptions = {
 }
 
 /** What a desktop normally draws around its pages. */
-export type PageViews = { menus: MenuView; notifications: NotificationView }
+export type PageViews = { menus: MenuView; notifications: NotificationView; frames: FrameView }
 
 type Preload = (require: (name: string) => unknown, process: { platform: string }, module: object, exports: object) => void
 
@@ -58,7 +66,7 @@ type Preload = (require: (name: string) => unknown, process: { platform: string 
  * Pages run this function from its text, so it uses nothing outside itself.
  */
 export function installPage(options: PageOptions, wire: Wire, views: PageViews, preload: Preload): void {
-  const { menus, notifications } = views
+  const { menus, notifications, frames } = views
   const globals = window as unknown as Record<string, unknown>
   const binding = globals[options.binding] as (text: string) => void
   delete globals[options.binding]
@@ -92,6 +100,11 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
       if (message.type === 'menuBar') return menus.setBar(message.items, message.keys)
       if (message.type === 'menu') return menus.openHere(message.items, chooseMenuItem)
       if (message.type === 'unread') return showUnread(message.count)
+      if (message.type === 'viewPicture') return frames.draw(message.id, message.jpeg)
+      if (message.type === 'view') {
+        const { id, bounds } = message
+        return frames.place(id, bounds, input => tell({ type: 'viewInput', id, input }))
+      }
       if (message.type === 'dismiss') return notifications.close(message.id)
       if (message.type === 'notify') {
         const { id, options: shown } = message
@@ -242,6 +255,12 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
     }
   }
 
+  function reportSize() {
+    const report = () => tell({ type: 'size', size: { width: innerWidth, height: innerHeight } })
+    addEventListener('resize', report)
+    report()
+  }
+
   function reportColorScheme() {
     const dark = matchMedia('(prefers-color-scheme: dark)')
     dark.addEventListener('change', () => tell({ type: 'colorScheme', dark: dark.matches }))
@@ -255,6 +274,7 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
   offerMenus()
   leaveWaysOutToTheDesktop()
   reportColorScheme()
+  reportSize()
   askBeforeCapture()
 
   const electron = { contextBridge: { exposeInMainWorld: expose }, ipcRenderer: createIpc() }

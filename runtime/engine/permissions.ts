@@ -1,24 +1,25 @@
 import type { DevToolsSession } from './devtools.ts'
 
 /** The engine's names of what a page may ask for, under the names that the desktop process knows. */
-const PERMISSIONS: Record<string, string[]> = {
-  notifications: ['notifications'],
-  'clipboard-sanitized-write': ['clipboard-write'],
-  'clipboard-read': ['clipboard-read'],
-  media: ['camera', 'microphone'],
-  geolocation: ['geolocation'],
-  midi: ['midi'],
-}
+const PERMISSIONS: readonly { permission: string; name: string; mediaType?: 'audio' | 'video' }[] = [
+  { permission: 'notifications', name: 'notifications' },
+  { permission: 'clipboard-sanitized-write', name: 'clipboard-write' },
+  { permission: 'clipboard-read', name: 'clipboard-read' },
+  { permission: 'media', name: 'camera', mediaType: 'video' },
+  { permission: 'media', name: 'microphone', mediaType: 'audio' },
+  { permission: 'geolocation', name: 'geolocation' },
+  { permission: 'midi', name: 'midi' },
+]
 
 /** Settles beforehand what pages of `origin` may do, so that the engine never asks the person. */
 export async function decidePermissions(
   session: DevToolsSession,
-  origin: string,
-  allows: (permission: string) => boolean,
+  place: { origin: string; browserContextId?: string },
+  allows: (permission: string, details: { mediaType?: string }) => boolean,
 ): Promise<void> {
-  const decided = Object.entries(PERMISSIONS).map(([permission, names]) => {
-    const setting = allows(permission) ? 'granted' : 'denied'
-    return names.map(name => session.send('Browser.setPermission', { permission: { name }, setting, origin }))
+  const decided = PERMISSIONS.map(({ permission, name, mediaType }) => {
+    const setting = allows(permission, { mediaType }) ? 'granted' : 'denied'
+    return session.send('Browser.setPermission', { permission: { name }, setting, ...place })
   })
-  await Promise.all(decided.flat())
+  await Promise.all(decided)
 }

@@ -1,6 +1,14 @@
 import { dirname, join } from 'node:path'
 import { LINK_SCHEME } from '../../common/settings.ts'
-import type { MenuRole, Platform, PlatformIpc, PlatformNet, SecureStorage, WindowOptions } from '../../desktop/platform.ts'
+import type {
+  EmbeddedViewOptions,
+  MenuRole,
+  Platform,
+  PlatformIpc,
+  PlatformNet,
+  SecureStorage,
+  WindowOptions,
+} from '../../desktop/platform.ts'
 import { busAddress } from '../machine/busAddress.ts'
 import type { Desktop } from '../machine/desktop.ts'
 import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
@@ -12,6 +20,7 @@ import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.t
 import { CopiedItem, createClipboard } from './clipboard.ts'
 import { openWithDesktop, showErrorBox } from './desktopServices.ts'
 import { elsewhere } from './elsewhere.ts'
+import { PageView } from './embeddedView.ts'
 import { preventable } from './events.ts'
 import { loadHelper, type EngineHelper } from './helper.ts'
 import { nativeImage, type Image } from './images.ts'
@@ -22,6 +31,7 @@ import { askWhereToSave } from './savePanel.ts'
 import { startSchemeServer, type SchemeHandler, type SchemeServer } from './schemeServer.ts'
 import { createSystemBrowser, type SystemBrowser } from './systemBrowser.ts'
 import { Theme } from './theme.ts'
+import { createViewEngine, type ViewEngine } from './viewEngine.ts'
 import { BrowserWindow, type WindowWorld } from './window.ts'
 
 export type PlatformWorld = {
@@ -45,6 +55,7 @@ type Machine = {
   sessions: NetworkSessions
   net: PlatformNet
   systemBrowser: SystemBrowser
+  viewEngine: ViewEngine
   desktop: Desktop
 }
 
@@ -71,7 +82,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     },
     async shutDown() {
       const machine = await booting?.catch(() => null)
-      await Promise.all([machine?.engine.close(), machine?.systemBrowser.close()])
+      await Promise.all([machine?.engine.close(), machine?.systemBrowser.close(), machine?.viewEngine.close()])
       machine?.schemeServer.close()
       machine?.desktop.bus?.close()
     },
@@ -127,6 +138,11 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
         flags: [...networkFlags(null, world.hosts), ...browserFlags(app)],
         scheme: LINK_SCHEME,
         openLink: url => app.emit('open-url', preventable({}), url),
+      }),
+      viewEngine: createViewEngine({
+        executable,
+        profile: join(profile, 'Views'),
+        flags: [...networkFlags(null, world.hosts), ...browserFlags(app)],
       }),
       desktop,
     }
@@ -199,6 +215,11 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
         windows.add(this)
         this.once('closed', () => windows.delete(this))
         app.add(this)
+      }
+    },
+    EmbeddedView: class extends PageView {
+      constructor({ webPreferences }: EmbeddedViewOptions) {
+        super(machine().viewEngine, machine().sessions.fromPartition(webPreferences.partition))
       }
     },
     session: {

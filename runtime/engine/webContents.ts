@@ -8,6 +8,7 @@ import type {
   Frame,
   NotificationOptions,
   PageEvents,
+  Rectangle,
   WebContents,
 } from '../../desktop/platform.ts'
 import type { NetworkSession } from '../network/sessions.ts'
@@ -18,6 +19,7 @@ import { preventable } from './events.ts'
 import type { Menu } from './menu.ts'
 import { createMenuView } from './menuView.ts'
 import { createNotificationView, type NotificationEvent } from './notificationView.ts'
+import { createFrameView, type ViewInput } from './frameView.ts'
 import { installPage, type DesktopMessage, type PageMessage, type PageOptions } from './page.ts'
 import { decidePermissions } from './permissions.ts'
 import { PASS_HEADER, type SchemeServer } from './schemeServer.ts'
@@ -52,6 +54,8 @@ const wire = createWire()
 /** The page of one window, driven through the engine. */
 export class PageContents extends EventEmitter<PageEvents> implements WebContents {
   readonly mainFrame: PageFrame = { url: '' }
+  /** What the page covers, in pixels of its own. */
+  size = { width: 0, height: 0 }
   /** Asked when the person closes the window. */
   mayClose: () => boolean = () => true
   #world: PageWorld
@@ -73,6 +77,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   #captured = () => {}
   #notifications = new Map<number, (event: NotificationEvent, text: string) => void>()
   #lastNotification = 0
+  /** What hears of the person's doings in the views above this page. */
+  #views = new Map<number, (input: ViewInput) => void>()
 
   constructor(world: PageWorld, page: Promise<BlankPage>, preload: string | undefined) {
     super()
@@ -96,6 +102,10 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   getZoomLevel(): number {
     // Without the traces that the conversion leaves.
     return Number((Math.log(this.#zoomFactor) / Math.log(ZOOM_STEP)).toFixed(4))
+  }
+
+  getZoomFactor(): number {
+    return this.#zoomFactor
   }
 
   setZoomLevel(level: number): void {
@@ -183,6 +193,25 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     } finally {
       await permit('denied')
     }
+  }
+
+  placeView(id: number, bounds: Rectangle | null, input: (input: ViewInput) => void): void {
+    if (bounds) this.#views.set(id, input)
+    else this.#views.delete(id)
+    const toPage = (value: number) => value / this.#zoomFactor
+    const placed = bounds && {
+      x: toPage(bounds.x),
+      y: toPage(bounds.y),
+      width: toPage(bounds.width),
+      height: toPage(bounds.height),
+    }
+    this.#tell({ type: 'view', id, bounds: placed })
+  }
+
+  async drawView(id: number, jpeg: string): Promise<void> {
+    const { session } = await this.#page
+    const message = JSON.stringify(wire.encode({ type: 'viewPicture', id, jpeg } satisfies DesktopMessage))
+    await session.send('Runtime.evaluate', { expression: `globalThis[${JSON.stringify(this.#receiver)}]?.(${message})` })
   }
 
   async title(): Promise<string> {
@@ -276,13 +305,14 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     const isFirst = !this.#world.settledOrigins.has(origin)
     this.#world.settledOrigins.add(origin)
     const preload = this.#preload ? readFileSync(this.#preload, 'utf8') : ''
-    const views = `{ menus: (${createMenuView})(), notifications: (${createNotificationView})() }`
+    const views = `{ menus: (${createMenuView})(), notifications: (${createNotificationView})(), frames: (${createFrameView})() }`
     const source = `(${installPage})(${JSON.stringify(options)}, (${createWire})(), ${views}, (require, process, module, exports) => {${preload}\n})`
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-      isFirst && decidePermissions(session, origin, permission => jar.permissions.check?.(this, permission, `${url}`) ?? true),
+      isFirst && decidePermissions(session, { origin }, (permission, details) =>
+          jar.permissions.check?.(this, permission, `${url}`, details) ?? true),
       isOurs &&
         session.send('Network.setCookie', {
           ...schemeServer.pass,
@@ -402,6 +432,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     if (frame !== this.mainFrame) return
     if (message.type === 'colorScheme') return this.#world.colorSchemeChanged(message.dark)
     if (message.type === 'capture') return this.#askForCapture(message, context)
+    if (message.type === 'size') return void (this.size = message.size)
+    if (message.type === 'viewInput') return this.#views.get(message.id)?.(message.input)
     if (message.type === 'captured') return this.#captured()
     if (message.type === 'menuItem') return this.#choose(message.id)
     if (message.type === 'notification') return this.#notifications.get(message.id)?.(message.event, message.text)

@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events'
-import type { MenuRole, PlatformWindow, Rectangle, WindowEvents, WindowOptions } from '../../desktop/platform.ts'
+import type { ChildView, MenuRole, PlatformWindow, Rectangle, WindowEvents, WindowOptions } from '../../desktop/platform.ts'
 import type { ClosableWindow } from './app.ts'
 import type { BlankPage } from './chromium.ts'
+import type { PageView } from './embeddedView.ts'
 import { preventable } from './events.ts'
 import type { EngineWindow } from './helper.ts'
 import { PageContents, type PageWorld } from './webContents.ts'
@@ -21,6 +22,10 @@ const DEFAULT_SIZE = { width: 800, height: 600 }
 export class BrowserWindow extends EventEmitter<WindowEvents> implements PlatformWindow, ClosableWindow {
   readonly webContents: PageContents
   readonly closed: Promise<void>
+  readonly contentView = {
+    addChildView: (view: ChildView) => (view as PageView).attach(this.webContents),
+    removeChildView: (view: ChildView) => (view as PageView).detach(),
+  }
   #page: Promise<BlankPage>
   /** The engine's own number for this window, once it is open. */
   #id: number | undefined
@@ -125,6 +130,12 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
 
   getNormalBounds(): Rectangle {
     return { ...this.#bounds }
+  }
+
+  getContentSize(): number[] {
+    const { size } = this.webContents
+    const zoom = this.webContents.getZoomFactor()
+    return [Math.round(size.width * zoom), Math.round(size.height * zoom)]
   }
 
   /** The colour that is seen until the page has drawn its own. */

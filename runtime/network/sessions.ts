@@ -1,6 +1,13 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
-import type { DownloadItem, PlatformSession, PlatformSessions, SecureStorage, SessionEvents } from '../../desktop/platform.ts'
+import type {
+  DownloadItem,
+  HeaderListener,
+  PlatformSession,
+  PlatformSessions,
+  SecureStorage,
+  SessionEvents,
+} from '../../desktop/platform.ts'
 import { createCookieJar, type SessionJar } from './cookieJar.ts'
 import { startDownload } from './downloads.ts'
 import { decoded, follow } from './follow.ts'
@@ -21,6 +28,8 @@ export interface NetworkSession extends PlatformSession {
     readonly check: PermissionCheckHandler
     readonly capture: CaptureHandler
   }
+  /** The headers with which a page may ask for `url`. */
+  changeHeaders(url: string, headers: Record<string, string>): Record<string, string>
 }
 
 export interface NetworkSessions extends PlatformSessions {
@@ -68,6 +77,7 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string)
     check: null as PermissionCheckHandler,
     capture: null as CaptureHandler,
   }
+  let headerRule: { begins: string[]; listener: HeaderListener } | null = null
   return Object.assign(events, {
     cookies,
     permissions,
@@ -81,6 +91,20 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string)
     },
     setPermissionCheckHandler(handler: PermissionCheckHandler) {
       permissions.check = handler
+    },
+    // The engine offers pages no such devices here.
+    setDevicePermissionHandler() {},
+    webRequest: {
+      onBeforeSendHeaders({ urls }: { urls: string[] }, listener: HeaderListener) {
+        headerRule = { begins: urls.map(url => url.replace(/\*$/, '')), listener }
+      },
+    },
+    changeHeaders(url: string, headers: Record<string, string>) {
+      let changed = headers
+      if (headerRule?.begins.some(start => url.startsWith(start))) {
+        headerRule.listener({ url, requestHeaders: headers }, ({ requestHeaders }) => (changed = requestHeaders))
+      }
+      return changed
     },
     setDisplayMediaRequestHandler(handler: CaptureHandler) {
       permissions.capture = handler
