@@ -17,7 +17,7 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     sourcemap: true,
     chunkSizeWarningLimit: 2000,
-    rolldownOptions: { input: { index: join(import.meta.dirname, 'renderer/index.html') } },
+    rolldownOptions: { input: ['index.html', 'call.html'].map(page => join(import.meta.dirname, 'renderer', page)) },
   },
   css: { modules: { localsConvention: 'camelCaseOnly' } },
 })

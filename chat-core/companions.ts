@@ -50,6 +50,7 @@ import { createCallsStore } from './meetings/callsStore.ts'
 import { createMeetingFlows } from './meetings/flows.ts'
 import { createMeetingDayStore } from './meetings/meetingDayStore.ts'
 import { createMeetingsStore } from './meetings/meetingsStore.ts'
+import { createMeetingWindow } from './meetings/meetingWindow.ts'
 import type { NoticeStore } from './notices/notices.ts'
 import { createNotificationActions } from './notifications/actions.ts'
 import { createNotificationSettingsStore } from './notifications/settings.ts'
@@ -92,6 +93,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   const artifacts = createArtifactsStore(chat, { cache })
   const calls = createCallsStore(chat, { writeAs: createWriteAs(chat, { secure }) })
   const meetings = createMeetingsStore(chat)
+  const meetingFlows = createMeetingFlows(chat, { calls, meetings })
   const feedRequests = createFeedOpenRequestStore(chat)
   const feedUnread = createFeedUnreadStore(chat)
   const newsSelection = createCompanyNewsSelectionStore(chat, { profile })
@@ -138,7 +140,8 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     mail: createMailStore(chat, { cache, notices }),
     mediaPrefs,
     meetingDay: createMeetingDayStore(chat),
-    meetingFlows: createMeetingFlows(chat, { calls, meetings }),
+    meetingFlows,
+    meetingWindow: createMeetingWindow({ calls, meetings, meetingFlows }),
     meetings,
     messageSearch: createMessageSearch(chat, { secure }),
     moving: createMoving(chat, {

@@ -10,7 +10,6 @@ import type {
   PortalBounds,
   PortalState,
   RoomHandoff,
-  RoomSeat,
   SavedSession,
   ScreenshotMode,
   ScreenshotResult,
@@ -33,7 +32,7 @@ export type BridgeCalls = {
   'zelto:marivent:close': () => void
   'zelto:marivent:signIn': () => boolean
   'zelto:mote:open': (url: string) => boolean
-  'zelto:room:open': (seat: RoomSeat) => boolean
+  'zelto:room:open': (seat: object) => boolean
   'zelto:room:close': () => true
   'zelto:room:handoff': () => RoomHandoff | null
   'zelto:room:leave': (reason?: string) => true

@@ -79,6 +79,37 @@ export type PortalState = {
   error: string
 }
 
-/** A seat in a meeting, as the chat window hands it over; the desktop process checks it. */
-export type RoomSeat = Readonly<Record<string, unknown>>
-export type RoomHandoff = Readonly<Record<string, unknown>>
+/** A meeting on the server, as the meeting window gets it. */
+export type SeatRoom = {
+  room_key: string
+  join_code: string
+  title: string | null
+  status: 'open' | 'scheduled' | 'ended'
+  guest_policy: 'lobby' | 'open' | 'closed'
+  context_kind: string | null
+  context_key: string | null
+  created_by: string | null
+  scheduled_start: string | null
+  opened_at: string | null
+  ended_at: string | null
+  created_at: string | null
+}
+
+/** A seat in a meeting, once the desktop process has checked what the chat window handed over. */
+export type RoomSeat = {
+  code: string
+  company: string
+  role: 'host' | 'participant'
+  room: SeatRoom
+  join: { token: string; livekit_url: string; role: 'host' | 'participant'; company: string; room: SeatRoom }
+  video: boolean
+  audio: boolean
+  videoDeviceId?: string
+  audioDeviceId?: string
+}
+
+/** What the meeting window works with. The account is the open one, whatever a page says. */
+export type RoomHandoff = {
+  account: { baseUrl: string; apiOrigin: string; me: string; company: string }
+  call: RoomSeat
+}

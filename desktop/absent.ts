@@ -3,7 +3,6 @@
  * one creates it in `main.ts` and deletes it here; the calls are in place already.
  */
 import type { SavedAccount } from '../common/records.ts'
-import type { WebContents } from './platform.ts'
 
 export type AbsentControllers = ReturnType<typeof createAbsentControllers>
 
@@ -20,13 +19,6 @@ export function createAbsentControllers() {
     },
     /** The desk's meeting page in a window of its own. */
     meeting: { close() {}, keepOnlyFor(_accounts: SavedAccount[]) {} },
-    /** The app's own meeting room. */
-    room: {
-      open: (_seat: unknown) => false,
-      close(_reason?: string) {},
-      handoff: () => null,
-      owns: (_contents: WebContents | null) => false,
-    },
     drive: {
       sync: async (): Promise<{ add: string[]; remove: string[] }> => ({ add: [], remove: [] }),
       opened: async (_path: string) => ({ unsupported: true }),

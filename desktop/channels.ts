@@ -7,6 +7,7 @@ import type { Screenshots } from './capture/screenshots.ts'
 import type { Log } from './diagnostics/diagnostics.ts'
 import type { Support } from './diagnostics/support.ts'
 import { answerUpdates, type Updates } from './diagnostics/updates.ts'
+import type { RoomWindow } from './meetings/roomWindow.ts'
 import type { Platform } from './platform.ts'
 import { environmentKey } from './policy.ts'
 import type { Portal } from './portal/portal.ts'
@@ -30,8 +31,9 @@ export function registerChannels(
     attachments: Attachments
     build: BuildInfo
     chat: Pick<MainWindow, 'send' | 'window'>
-    controllers: Pick<AbsentControllers, 'artifacts' | 'room'> & {
+    controllers: Pick<AbsentControllers, 'artifacts'> & {
       portal: Portal
+      room: RoomWindow
       screenshots: Screenshots
       updates: Updates
     }

@@ -18,7 +18,8 @@ import { createSupport } from './diagnostics/support.ts'
 import { createUpdates } from './diagnostics/updates.ts'
 import { handleUncaughtErrors, messageOf } from './errors.ts'
 import { profileProblem, readLaunch } from './launch.ts'
-import { createLinks, linkFromArgv } from './links.ts'
+import { createLinks, linkFromArgv, openExternal } from './links.ts'
+import { createRoomWindow } from './meetings/roomWindow.ts'
 import type { Platform } from './platform.ts'
 import { createPortal } from './portal/portal.ts'
 import { createVouching } from './portal/vouching.ts'
@@ -80,6 +81,17 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   const preferences = createPreferences(join(profile, 'preferences.json'), log)
   const controllers = {
     ...createAbsentControllers(),
+    room: createRoomWindow({
+      platform,
+      preload: paths.preload,
+      icon: join(resources, 'icon.png'),
+      profile,
+      devServer,
+      account: () => activeAccount(accounts.state.session),
+      onClosed: reason => chat.send('zelto:room:closed', reason),
+      openExternal: url => openExternal(platform.shell, url),
+      log,
+    }),
     screenshots: createScreenshots({
       platform,
       window: () => chat.window(),
@@ -238,7 +250,7 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
     const proxyApi = createApiProxy({ accounts, fetchUpstream, devServer, log })
     registerProtocol({ protocol: platform.protocol, pages, picker, accounts, proxyApi, devServer })
     installArtifactHost(artifactHost, { protocol: platform.protocol, handle: bridge.handle })
-    installScreenShare({ platform, preload: join(picker, 'preload.cjs'), parent: window, log })
+    installScreenShare({ platform, preload: join(picker, 'preload.cjs'), parent: () => controllers.room.window() ?? window(), log })
     chat.start()
     platform.powerMonitor.on('lock-screen', () => vault.lock('lock-screen'))
     platform.powerMonitor.on('suspend', () => vault.lock('suspend'))

@@ -119,7 +119,7 @@ export interface PlatformSession extends Emitter<SessionEvents> {
   ): void
   setPermissionCheckHandler(
     handler:
-      | ((contents: WebContents | null, permission: string, origin: string, details: { mediaType?: string }) => boolean)
+      | ((contents: WebContents | null, permission: string, origin: string, details: PermissionCheck) => boolean)
       | null,
   ): void
   /** For devices on a cable or over radio. */
@@ -138,6 +138,8 @@ export type HeaderListener = (
   details: { url: string; requestHeaders: Record<string, string> },
   next: (changed: { requestHeaders: Record<string, string> }) => void,
 ) => void
+/** `requestingUrl` is the whole address, where `origin` may be no more than that. */
+export type PermissionCheck = { requestingUrl?: string; mediaType?: string }
 
 export type CaptureRequest = {
   /** Null when the asking frame is gone by now. A page's own frame has no parent. */
@@ -302,6 +304,8 @@ export type WindowOptions = {
     backgroundThrottling?: boolean
     /** The engine's PDF viewer counts as one. */
     plugins?: boolean
+    /** Whether sound and pictures play before the person has used the page. */
+    autoplayPolicy?: 'no-user-gesture-required'
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { vi } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
 import { message, openConversation, press, row } from './support/page.ts'
 
@@ -11,7 +12,19 @@ const seesPictures = (page: Page, count: number) =>
 const hears = (page: Page) =>
   page.waitForFunction(() => [...document.querySelectorAll('audio')].some(audio => audio.currentTime > 0))
 
-test('a colleague is called, answers, and both see and hear each other', async ({ openApp }) => {
+/** The window in which the meeting of this app goes on. */
+const meetingWindow = (page: Page) =>
+  vi.waitFor(() => {
+    const room = page.context().pages().find(one => one.url().endsWith('/call.html'))
+    if (!room) throw new Error('No meeting window has opened')
+    return room
+  }, 60_000)
+
+/** The window goes before the driver has heard that it pressed. */
+const leave = (room: Page, button: string) =>
+  Promise.all([room.waitForEvent('close'), press(room, button).catch(() => undefined)])
+
+test('a colleague is called, answers, and both see and hear each other beside their chats', async ({ openApp }) => {
   const [ingrid, jonas] = await Promise.all(people().slice(0, 2).map(async person => {
     const { page } = await openApp({ testPicture: true })
     await signIn(page, person)
@@ -19,31 +32,35 @@ test('a colleague is called, answers, and both see and hear each other', async (
   })) as [Page, Page]
   await openConversation(ingrid, 'Jonas Berg')
   await press(ingrid, 'Videosamtale')
-  await ingrid.getByText('Jonas Berg ringer…').waitFor()
+  const hers = await meetingWindow(ingrid)
+  await hers.getByText('Jonas Berg ringer…').waitFor()
 
   await jonas.getByRole('alert', { name: 'Videosamtale fra Ingrid Aune' }).waitFor()
   await press(jonas, 'Svar')
-  await Promise.all([ingrid, jonas].flatMap(page => [seesPictures(page, 2), hears(page)]))
+  const his = await meetingWindow(jonas)
+  await Promise.all([hers, his].flatMap(page => [seesPictures(page, 2), hears(page)]))
 
-  await press(jonas, 'Rekk opp hånda')
-  await press(ingrid, 'Deltakere')
-  await ingrid.getByText('Hånd oppe · nummer 1').waitFor()
-  await press(jonas, /^Chat$/)
-  await jonas.getByRole('textbox', { name: 'Melding til møtet' }).fill('Hører du meg?')
-  await jonas.keyboard.press('Enter')
-  await press(ingrid, /^Chat$/)
-  await ingrid.getByRole('log').getByText('Hører du meg?').waitFor()
+  await press(his, 'Rekk opp hånda')
+  await press(hers, 'Deltakere')
+  await hers.getByText('Hånd oppe · nummer 1').waitFor()
+  await press(his, /^Chat$/)
+  await his.getByRole('textbox', { name: 'Melding til møtet' }).fill('Hører du meg?')
+  await his.keyboard.press('Enter')
+  await press(hers, /^Chat$/)
+  await hers.getByRole('log').getByText('Hører du meg?').waitFor()
 
-  await press(jonas, 'Forlat møtet')
+  await jonas.getByText('pågår i møtevinduet').waitFor()
   await openConversation(jonas, 'Ingrid Aune')
-  await seesPictures(ingrid, 1)
-  await press(ingrid, 'Avslutt møtet')
+  await leave(his, 'Forlat møtet')
+  await seesPictures(hers, 1)
+  await Promise.all([hers.waitForEvent('close'), press(ingrid, 'Forlat')])
 
   await press(ingrid, /^Ring$/)
   await press(jonas, 'Avvis')
-  await ingrid.getByText('Jonas Berg avslo').waitFor()
+  const alone = await meetingWindow(ingrid)
+  await alone.getByText('Jonas Berg avslo').waitFor()
   await message(jonas, '📞 Tapt anrop — Jonas Berg svarte ikke.').waitFor()
-  await press(ingrid, 'Avslutt møtet')
+  await leave(alone, 'Avslutt møtet')
   await message(ingrid, '📞 Tapt anrop').waitFor()
 })
 

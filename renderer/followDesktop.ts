@@ -28,6 +28,7 @@ export function followDesktop(stores: Stores): () => void {
       void (type === 'open' && fileId ? artifactNews.open(shell, fileId) : artifactNews.saved())
     }),
     followVault(vault, desktop),
+    stores.meetingWindow.follow(desktop),
     desktop.onNotificationAction(action => void act(action)),
     watchNotifications({
       chat,

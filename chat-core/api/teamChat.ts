@@ -1,4 +1,6 @@
 /** The chat's server calls, one function each. Nobody else builds a team-chat path. */
+import { isRecord } from '../values.ts'
+import { listIn } from './answers.ts'
 import type { ApiClient, Query, RequestOptions } from './client.ts'
 import { parseRef } from './refs.ts'
 import type { UploadProgress } from './transport.ts'
@@ -281,6 +283,13 @@ export function postPortalAction(
 export function getDirectory(client: ApiClient): Promise<{ members?: DirectoryMember[] }> {
   return client.get(`${BASE}/directory`, { query: { company: client.company } })
 }
+
+/** The colleagues in the client's company. */
+export async function listMembers(client: ApiClient): Promise<DirectoryMember[]> {
+  return listIn(await getDirectory(client), 'members', isMember)
+}
+
+const isMember = (value: unknown): value is DirectoryMember => isRecord(value) && typeof value.email === 'string'
 
 export function getContact(client: ApiClient, email: string): Promise<ContactProfile> {
   return client.get(`${BASE}/contact`, { query: { email } })

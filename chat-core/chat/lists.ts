@@ -1,8 +1,8 @@
 import { emptyAnswer, isConversation, listIn } from '../api/answers.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
-import { getConversation, getDirectory, getInbox, listConversations, patchConversation } from '../api/teamChat.ts'
-import type { Conversation, ConversationRef, DirectoryMember, InboxSummary } from '../api/types.ts'
+import { getConversation, getInbox, listConversations, listMembers, patchConversation } from '../api/teamChat.ts'
+import type { Conversation, ConversationRef, InboxSummary } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
 import { normalizeCompanies, pickCompany } from '../text/companies.ts'
 import { loadDirectoryAcrossCompanies } from '../text/people.ts'
@@ -207,7 +207,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       const members = await loadDirectoryAcrossCompanies(
         companies,
         me,
-        async slug => ({ members: listIn(await getDirectory(client.forCompany(slug)), 'members', isMember) }),
+        async slug => ({ members: await listMembers(client.forCompany(slug)) }),
         runWithConcurrency,
       )
       if (isCurrent()) set(state => ({ directory: keepSame(state.directory, members) }))
@@ -244,8 +244,6 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
 }
 
 export type Lists = ReturnType<typeof createLists>
-
-const isMember = (value: unknown): value is DirectoryMember => isRecord(value) && typeof value.email === 'string'
 
 const isInbox = (answer: unknown): answer is InboxSummary =>
   isRecord(answer) && ['unread_total', 'by_company', 'conversations'].some(name => name in answer)

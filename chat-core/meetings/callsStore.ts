@@ -42,6 +42,8 @@ export type OutgoingActions = {
     emails: readonly string[],
     options?: { withVideo?: boolean },
   ): Promise<RingRecord[]>
+  /** Shows how the rings go that were made elsewhere for this meeting. */
+  follow(meeting: { code: string; company: string; title?: string | null }, withVideo: boolean): void
   hangUp(): Promise<void>
   clearOutgoing(): void
 }

@@ -37,6 +37,8 @@ export type MeetingsState = {
   loading: boolean
   error: string | null
   active: ActiveMeeting | null
+  /** Where the active meeting is shown: in this window, or in one of its own, which takes a moment to open. */
+  place: 'here' | 'opening' | 'window'
   pending: PendingMeeting | null
   /** The server is being asked for a seat. */
   joining: boolean
@@ -88,6 +90,7 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
 
     return {
       ...nothing,
+      place: 'here',
 
       async refresh() {
         const { company } = account.getState()
@@ -242,8 +245,8 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
 }
 
 /** Whether a meeting, or the way into it, lies over the chat window. */
-export const isMeetingShown = ({ active, joining, pending }: MeetingsState) =>
-  active !== null || pending !== null || joining
+export const isMeetingShown = ({ active, joining, pending, place }: MeetingsState) =>
+  (active !== null && place !== 'window') || pending !== null || joining
 
 const noInvites = { invites: [], freshInvite: null }
 const nothing = {

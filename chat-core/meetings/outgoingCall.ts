@@ -194,6 +194,15 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
       return fresh
     },
 
+    follow({ code, company, title }, withVideo) {
+      const { session } = account.getState()
+      if (!session) return
+      show({
+        code, company, account: session, title: title || 'Samtale', callees: [], withVideo, rings: [], over: false,
+      })
+      void pollOutgoing()
+    },
+
     async hangUp() {
       stopPolling()
       const { outgoing: call } = get()

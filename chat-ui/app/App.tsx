@@ -22,7 +22,7 @@ import { RecordingBar } from '../uploads/RecordingBar.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
-import { BehindMeeting, Meetings, useInMeeting } from './Meetings.tsx'
+import { BehindMeeting, MeetingElsewhere, Meetings, useInMeeting } from './Meetings.tsx'
 import { Overlays } from './overlays.tsx'
 import { SectionContent } from './sections.tsx'
 import { ThreadScreen } from './ThreadScreen.tsx'
@@ -115,6 +115,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
       {split && <Rail sections={navigation.sections} brand={brand} />}
       {split && showsChats && <ListColumn className={styles.column} />}
       <main className={styles.content}>
+        <MeetingElsewhere />
         {split ? !showsChats && <ErrorBar /> : (!showsChats || activeId) && <Bars />}
         <SectionContent
           chats={split

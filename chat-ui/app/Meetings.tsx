@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { accountId } from '../../common/account.ts'
 import type { CallKind } from '../../chat-core/meetings/flows.ts'
@@ -8,6 +8,8 @@ import { playTones, ringbackTone, ringingTone } from '../../chat-core/meetings/t
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { keyLevelContext, Pressable, Spinner, useFocusInside, useKeys } from '../kit/index.ts'
 import { IncomingCallCard } from '../meetings/IncomingCallCard.tsx'
+import { MeetingBanner } from '../meetings/MeetingBanner.tsx'
+import { MeetingStoresProvider } from '../meetings/stores.tsx'
 import { useAppActive } from '../shell/activity.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { later } from './later.tsx'
@@ -37,12 +39,21 @@ export function Meetings() {
   )
 }
 
+/** Stands above the app while the meeting goes on in a window of its own. */
+export function MeetingElsewhere() {
+  const { meetingFlows, meetings, meetingWindow } = useStores()
+  const { active, place } = useStore(meetings)
+  if (!active || place !== 'window') return null
+  return <MeetingBanner call={active} onOpen={meetingWindow.show} onLeave={meetingFlows.leave} />
+}
+
 /** Above all menus and dialogs, which have their places by the order in which they were opened. */
 const KEY_LEVEL = Number.MAX_SAFE_INTEGER
 
 function MeetingOverlay() {
-  const { meetingFlows, meetings } = useStores()
-  const { active, error, joining, pending } = useStore(meetings)
+  const { calls, chat, meetingFlows, meetings } = useStores()
+  const { active, error, joining, pending, place } = useStore(meetings)
+  const meetingStores = useMemo(() => ({ account: chat, calls, meetings }), [calls, chat, meetings])
   const me = useChat(state => state.me)
   const layer = useRef<HTMLDivElement>(null)
   useFocusInside(layer)
@@ -52,8 +63,10 @@ function MeetingOverlay() {
     <keyLevelContext.Provider value={KEY_LEVEL}>
       <KeysEnd />
       <div ref={layer} className={styles.meeting} tabIndex={-1}>
-        {active ? (
-          <MeetRoom key={active.join.token} meeting={active} onLeave={meetingFlows.leave} />
+        {active && place === 'here' ? (
+          <MeetingStoresProvider stores={meetingStores}>
+            <MeetRoom key={active.join.token} meeting={active} onLeave={meetingFlows.leave} />
+          </MeetingStoresProvider>
         ) : pending ? (
           <PreJoin
             key={pending.code}

@@ -3,13 +3,13 @@ import { useStore } from 'zustand'
 import type { MeetingInvite } from '../../chat-core/api/meetings.ts'
 import { inviteStatusText } from '../../chat-core/meetings/meetingsStore.ts'
 import { classes, EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, TextField } from '../kit/index.ts'
-import { useStores } from '../stores.tsx'
 import { Panel } from './Panel.tsx'
 import styles from './people.module.css'
+import { useMeetingStores } from './stores.tsx'
 
 /** Links that let one guest in at once. */
 export function InviteLinksPanel({ onShare, onClose }: { onShare: (link: string) => void; onClose: () => void }) {
-  const { meetings } = useStores()
+  const { meetings } = useMeetingStores()
   const invites = useStore(meetings, state => state.invites)
   const fresh = useStore(meetings, state => state.freshInvite)
   const [name, setName] = useState('')

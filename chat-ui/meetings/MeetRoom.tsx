@@ -6,13 +6,13 @@ import type { ActiveMeeting } from '../../chat-core/meetings/meetingsStore.ts'
 import { meetingTopic } from '../../chat-core/meetings/signals.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useHost } from '../host.tsx'
-import { useChat, useStores } from '../stores.tsx'
 import { MeetingAudio } from './MeetingAudio.tsx'
 import type { TranscriptState } from './MeetingMoreMenu.tsx'
 import { MeetingRoom, type RoomActions } from './MeetingRoom.tsx'
 import { OutgoingCallStatus } from './OutgoingCallStatus.tsx'
 import type { RenderVideo } from './ParticipantTile.tsx'
 import { ParticipantVideo } from './ParticipantVideo.tsx'
+import { useMeetingStores } from './stores.tsx'
 
 const POLL_MS = 5_000
 
@@ -20,8 +20,8 @@ export type MeetRoomProps = { meeting: ActiveMeeting; onLeave: () => void }
 
 /** Goes into the media room of a meeting and shows it. Each meeting has a screen of its own: give it the token as key. */
 export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
-  const { calls, meetings } = useStores()
-  const me = useChat(state => state.me)
+  const { account, calls, meetings } = useMeetingStores()
+  const me = useStore(account, state => state.me)
   const [notice, showNotice] = useNotice()
   const [room] = useState(() => {
     const { join, ...media } = meeting
@@ -32,7 +32,8 @@ export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
   function leave(error?: string) {
     if (exit.current === 'left') return
     exit.current = 'left'
-    if (error) calls.setState({ error })
+    // What went wrong with an earlier call is no reason for leaving.
+    calls.setState({ error: error ?? null })
     onLeave()
   }
   async function end() {
@@ -95,7 +96,7 @@ type RoomProps = {
 }
 
 function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomProps) {
-  const { meetings } = useStores()
+  const { meetings } = useMeetingStores()
   const { copyText } = useHost()
   const { participants, localIdentity, micOn, cameraOn } = useStore(room)
   const { captions, ...state } = useStore(inCall)
@@ -205,7 +206,7 @@ function useGreeting(room: MediaRoom, inCall: InCall): void {
 
 /** Whether the meeting is being written down. Who writes is in the room, so everybody sees the same. */
 function useTranscript(room: MediaRoom, showNotice: (text: string) => void) {
-  const { meetings } = useStores()
+  const { meetings } = useMeetingStores()
   const isListening = useStore(room, state => state.isTranscribed)
   const [isAsked, setIsAsked] = useState(false)
   const state: TranscriptState = isListening ? 'listening' : isAsked ? 'requested' : 'off'

@@ -2,12 +2,12 @@ import { useStore } from 'zustand'
 import { anyRinging, missedCallees, nobodyAnswered, ringStateText } from '../../chat-core/meetings/rings.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { PillButton, Text } from '../kit/index.ts'
-import { useStores } from '../stores.tsx'
 import styles from './OutgoingCallStatus.module.css'
+import { useMeetingStores } from './stores.tsx'
 
 /** Who is being rung, and what became of it. */
 export function OutgoingCallStatus({ code }: { code: string }) {
-  const { calls } = useStores()
+  const { calls } = useMeetingStores()
   const outgoing = useStore(calls, state => state.outgoing)
   const rings = outgoing?.code === code ? outgoing.rings : []
   const isRinging = anyRinging(rings)

@@ -5,15 +5,15 @@ import { mostCallees } from '../../chat-core/meetings/rings.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, EmptyText, LiveText, Pressable, PrimaryPillButton, ScrollArea, SearchField, Text } from '../kit/index.ts'
-import { useChat, useStores } from '../stores.tsx'
 import { InitialsAvatar } from './InitialsAvatar.tsx'
 import { Panel } from './Panel.tsx'
 import styles from './people.module.css'
+import { useMeetingStores } from './stores.tsx'
 
 /** Rings colleagues who aren't there. `present` are the identities of everybody who is. */
 export function RingInPanel({ present, onClose }: { present: readonly string[]; onClose: () => void }) {
-  const { calls, chat, meetings } = useStores()
-  const directory = useChat(state => state.directory)
+  const { account, calls, meetings } = useMeetingStores()
+  const directory = useStore(account, state => state.directory)
   const meeting = useStore(meetings, state => state.active)
   const outgoing = useStore(calls, state => state.outgoing)
   const [search, setSearch] = useState('')
@@ -22,8 +22,8 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
   const [error, setError] = useState('')
   useEffect(() => {
     // The list that is known serves too.
-    chat.getState().loadDirectory().catch(() => undefined)
-  }, [chat])
+    account.getState().loadDirectory().catch(() => undefined)
+  }, [account])
 
   const rings = outgoing && outgoing.code === meeting?.code ? outgoing.rings : []
   const taken = new Set([

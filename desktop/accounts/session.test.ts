@@ -33,6 +33,7 @@ beforeEach(() => {
     ...createAbsentControllers(),
     artifactHost: { clear() {} },
     portal: { accountChanged() {}, end() {}, forget: async () => {} },
+    room: { close() {} },
     notifications: { forget() {} },
   }
 })

@@ -10,6 +10,7 @@ import { ENVIRONMENTS } from '../../common/settings.ts'
 import type { AbsentControllers } from '../absent.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
+import type { RoomWindow } from '../meetings/roomWindow.ts'
 import { normalizeSession } from '../policy.ts'
 import type { Portal } from '../portal/portal.ts'
 import { createRunner } from '../runner.ts'
@@ -19,10 +20,11 @@ import type { SeedAccount } from './seeding.ts'
 import { activeAccount, sameAccount, type AccountsState } from './state.ts'
 
 /** What follows the accounts. */
-export type Followers = Pick<AbsentControllers, 'artifacts' | 'meeting' | 'room' | 'drive' | 'linkedFolder'> & {
+export type Followers = Pick<AbsentControllers, 'artifacts' | 'meeting' | 'drive' | 'linkedFolder'> & {
   portal: Pick<Portal, 'accountChanged' | 'end' | 'forget'>
   /** The pages that frames of the app show. */
   artifactHost: Pick<ArtifactHost, 'clear'>
+  room: Pick<RoomWindow, 'close'>
   /** Closes the notifications of an account; without one, all of them. */
   notifications: { forget(account?: SavedAccount): void }
 }

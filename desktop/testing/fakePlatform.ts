@@ -76,7 +76,9 @@ export function createFakePlatform({
       super()
       windows.push(this)
     }
-    loadURL = async (url: string) => record(`load ${url}`)
+    async loadURL(url: string) {
+      record(`load ${url}`)
+    }
     show = () => record('show')
     focus = () => record('focus')
     close = () => void this.emit('closed')

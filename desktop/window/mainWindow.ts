@@ -2,10 +2,10 @@
 import { join } from 'node:path'
 import { APP_ORIGIN, type BridgeEvents } from '../../common/bridge.ts'
 import type { ArtifactHost } from '../../artifacts/host.ts'
-import type { AbsentControllers } from '../absent.ts'
 import type { Logger } from '../diagnostics/diagnostics.ts'
 import { maskAddresses } from '../diagnostics/redaction.ts'
 import { messageOf } from '../errors.ts'
+import type { RoomWindow } from '../meetings/roomWindow.ts'
 import type { Platform, PlatformWindow, WebContents } from '../platform.ts'
 import type { Portal } from '../portal/portal.ts'
 import { windowBackground } from '../settings/appearance.ts'
@@ -26,7 +26,7 @@ export function createMainWindow(options: {
   devServer: string | null
   /** The pages that its frames show. */
   artifactHost: Pick<ArtifactHost, 'clear'>
-  controllers: Pick<AbsentControllers, 'room'> & { portal: Pick<Portal, 'close' | 'end' | 'resume'> }
+  controllers: { portal: Pick<Portal, 'close' | 'end' | 'resume'>; room: Pick<RoomWindow, 'close'> }
   preferences: PreferenceStore
   /** What waits for a page that listens. */
   queues: readonly { detach(): void }[]

@@ -42,8 +42,8 @@ export function createPageBridge(options: {
       session.setPermissionRequestHandler((contents, permission, answer) =>
         answer(permissionAllowed(pageAt(contents, contents.getURL()), permission)),
       )
-      session.setPermissionCheckHandler((contents, permission, origin) =>
-        permissionAllowed(pageAt(contents, origin || (contents?.getURL() ?? '')), permission),
+      session.setPermissionCheckHandler((contents, permission, origin, { requestingUrl }) =>
+        permissionAllowed(pageAt(contents, requestingUrl || origin || (contents?.getURL() ?? '')), permission),
       )
     },
   }

@@ -138,10 +138,11 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     this.#tell({ type: 'menu', items: menu.drawn })
   }
 
-  /** Shows the page what it draws for the app around it: the application menu and the unread count. */
+  /** Shows the page what it draws for the app around it: the application menu and the unread count. Small windows have neither. */
   showFrame(): void {
+    if (!this.#hasMenu) return
     const menu = this.#world.applicationMenu()
-    if (menu && this.#hasMenu) this.#tell({ type: 'menuBar', items: menu.drawn, keys: menu.keys })
+    if (menu) this.#tell({ type: 'menuBar', items: menu.drawn, keys: menu.keys })
     this.#tell({ type: 'unread', count: this.#world.unread() })
   }
 
@@ -312,7 +313,7 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       isFirst && decidePermissions(session, { origin }, (permission, details) =>
-          jar.permissions.check?.(this, permission, `${url}`, details) ?? true),
+          jar.permissions.check?.(this, permission, origin, { ...details, requestingUrl: url }) ?? true),
       isOurs &&
         session.send('Network.setCookie', {
           ...schemeServer.pass,
