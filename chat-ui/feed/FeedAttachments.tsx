@@ -74,7 +74,7 @@ function PictureTile({ picture, isNear, isLone, overlay, onPress }: {
           draggable={false}
           decoding="async"
           onLoad={({ currentTarget: { naturalHeight, naturalWidth } }) =>
-            naturalHeight > 0 && setRatio(naturalWidth / naturalHeight)}
+            isLone && naturalHeight > 0 && setRatio(naturalWidth / naturalHeight)}
           onError={reload}
         />
       )}
