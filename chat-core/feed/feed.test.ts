@@ -7,12 +7,13 @@ import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createProfile } from '../profile/profile.ts'
+import { createShellStore } from '../shell/shell.ts'
 import { altText, extensionBadge } from './attachments.ts'
 import { threadFeedComments } from './comments.ts'
 import { createFeedStore } from './feedStore.ts'
 import { isFeedPostLink, parseFeedPostLink } from './links.ts'
 import { feedListRows, mergeFeedPosts } from './posts.ts'
-import { createFeedOpenRequestStore } from './requests.ts'
+import { createFeedOpenRequestStore, leadToFeed } from './requests.ts'
 import {
   createCompanyNewsSelectionStore, normalizeNewsSelection, readNewsSelection, visibleNewsCompanies,
 } from './selection.ts'
@@ -153,6 +154,21 @@ test('the post of a notification stays open while the first load comes in', asyn
   await feed().openRequested()
   expect(feed().error).toBe('Fant ikke innlegget varselet gjaldt.')
   expect(feedRequests.getState().pending).toBeNull()
+})
+
+test('whoever asks for a post is led to the feed, once', async () => {
+  const { chat, feedRequests } = await openFeed({ isShown: false })
+  const shell = createShellStore(chat)
+  leadToFeed({ feedRequests, shell })
+  const { request } = feedRequests.getState()
+  for (const link of [{ company: '', wall: '', postId: 'p1' }, null]) {
+    request(link)
+    expect(shell.getState().tab).toBe('news')
+    // It waits until it is known where the post stands, and keeps nobody.
+    shell.getState().setTab('chats')
+    await chat.getState().refreshConversations()
+    expect(shell.getState().tab).toBe('chats')
+  }
 })
 
 const file = (name: string, type = 'image/png') => ({ name, type, size: 3, blob: new File(['abc'], name, { type }) })

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useMemo, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { placeKey } from '../../chat-core/feed/posts.ts'
 import { followedCompanies } from '../../chat-core/feed/selection.ts'
@@ -29,7 +29,8 @@ function OpenFeed({ commentField }: { commentField: ReactNode }) {
   const thread = useFeed(state => (state.thread && openFeedPost(state) ? placeKey(state.thread) : null))
   const isWriting = useFeed(state => postDraft(state) !== null)
   const companies = followed.toSorted().join()
-  useEffect(() => feed.getState().show(), [feed, companies])
+  // Before the first paint, which would tell of an empty wall.
+  useLayoutEffect(() => feed.getState().show(), [feed, companies])
   useEffect(() => void feed.getState().openRequested(), [feed, request, companies])
   useReload(() => {
     const { loadComments, refresh } = feed.getState()

@@ -84,8 +84,10 @@ export function useNewsPolling(active: boolean, reading: boolean): void {
   const countNow = useEffectEvent(count)
   useEffect(() => void newsSelection.getState().load(), [newsSelection, adoption])
   useEffect(() => {
-    if (companies && (active || !reading)) countNow()
-  }, [companies, active, reading])
+    // Who follows nobody any more has no news.
+    if (isKnown && !companies) feedUnread.getState().reset()
+    if (active || !reading) countNow()
+  }, [feedUnread, isKnown, companies, active, reading])
   useInterval(active && companies !== '', NEWS_INTERVAL_MS, count)
 }
 
