@@ -147,11 +147,14 @@ function End() {
   const { feed } = useStores()
   const isLoading = useFeed(state => state.loading)
   const hasMore = useFeed(state => state.cursors !== null && state.posts.length > 0)
-  if (isLoading) return <div className={styles.end}><Spinner size={24} label="Henter Zuriruruz" /></div>
-  if (!hasMore) return null
+  if (!isLoading && !hasMore) return null
   return (
     <div className={styles.end}>
-      <PillButton label="Vis flere innlegg" onPress={() => void feed.getState().loadMore()} />
+      {isLoading && <Spinner size={24} label="Henter Zuriruruz" />}
+      {/* Stays while it works, so that whoever reads by keyboard keeps their place. */}
+      {hasMore && (
+        <PillButton label="Vis flere innlegg" aria-disabled={isLoading} onPress={() => void feed.getState().loadMore()} />
+      )}
     </div>
   )
 }

@@ -35,7 +35,9 @@ export function writeFeedSample(core: Core, example: Example): void {
 }
 
 function writeSpecialPosts(posts: Posts, { email, size }: Example, before: (ms: number) => string) {
+  const isFull = size === 'full'
   const colleagues = ['Ingrid', 'Jonas', 'Marte', 'Silje', 'Anders', 'Hanne', 'Piotr', 'Åse', 'Emil', 'Ragnhild', 'Daniel']
+    .slice(0, isFull ? undefined : 4)
   const write = (
     author: string,
     days: number,
@@ -60,9 +62,9 @@ function writeSpecialPosts(posts: Posts, { email, size }: Example, before: (ms: 
   const places = posts.optionsOf(party)
   colleagues.slice(1, 9).forEach((name, index) => posts.vote(party, places[[0, 1, 1, 2][index % 4]!]!, email(name)))
 
-  const width = size === 'full' ? 480 : 8
+  const width = isFull ? 480 : 8
   const cakes = ['Sjokoladekake', 'Bringebærkake', 'Sitronkake', 'Gulrotkake', 'Kransekake', 'Blåbærkake', 'Pistasjkake']
-  const pictures = cakes.map((cake, index) => {
+  const pictures = cakes.slice(0, isFull ? undefined : 2).map((cake, index) => {
     const { name, contentType, bytes } = photo(`${cake.toLowerCase()}.png`, index / cakes.length, width)
     return { name, contentType, bytes, alt: index === 3 ? '' : `${cake} på et trebord` }
   })
