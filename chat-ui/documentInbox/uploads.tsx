@@ -28,8 +28,8 @@ export function UploadBar() {
           disabled={isUploading}
           onPress={pickAndUpload}
         />
-        <Text size="meta" tone="muted">{uploadHint}</Text>
         <CopyAddressButton />
+        <Text size="meta" tone="muted">{uploadHint}</Text>
       </div>
       <UploadResult />
     </div>

@@ -21,7 +21,7 @@ export function VoucherApproveBar({ card: { doc, primary_action: action, status 
       {!action?.enabled && action?.reason && !isPosted && (
         <Text as="p" size="secondary" tone="muted">Kan ikke godkjennes ennå: {action.reason}</Text>
       )}
-      <div className={styles.line}>
+      <div className={styles.buttons}>
         <Pressable
           className={styles.approve}
           aria-busy={isApproving || undefined}

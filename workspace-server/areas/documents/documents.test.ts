@@ -76,6 +76,22 @@ test('an upload is read after a while, and the same file makes no second documen
   expect((await callAs(workspace, 'Jonas')('/document-inbox/workbench?company=fjordfrakt')).status).toBe(403)
 })
 
+test('a file of a conversation is filed in the inbox, once', async () => {
+  open('small')
+  const { conversations } = await ingrid.get('/conversations?company=solbakken')
+  const path = `/conversations/${conversations[0].conversation_id}`
+  const body = new FormData()
+  body.set('file', new File(['%PDF-1.4'], 'kvittering.pdf', { type: 'application/pdf' }))
+  const sent = await ingrid.fetch(`/api/team-chat${path}/attachments?company=solbakken`, { method: 'POST', body })
+  const { message } = await sent.json()
+  const file = () => ingrid.post(`${path}/messages/${message.message_seq}/attachments/0/to-documents?company=solbakken`, { client: 'solbakken' })
+  expect([await file(), await file()]).toEqual([{ duplicate: false }, { duplicate: true }])
+  const { rows } = await call('/document-inbox/workbench?company=solbakken&tab=in_progress')
+  expect(rows).toMatchObject([{ title: 'kvittering.pdf', source: 'chat' }])
+  const original = await ingrid.fetch(`/api/documents/${rows[0].document_id}/content?company=solbakken&download=1`)
+  expect([await original.text(), original.headers.get('content-disposition')]).toEqual(['%PDF-1.4', expect.stringMatching(/^attachment/)])
+})
+
 test('a voucher is posted once, whoever approves it', async () => {
   open('small')
   const approve = (who: typeof call, key: string, lines_hash: string, batch_no: string) =>
