@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { test as base, vi } from 'vitest'
 import type { Fault } from '../../workspace-server/core/faults.ts'
+import { microphoneThatHears } from './microphone.ts'
 import { startProgram } from './programs.ts'
 
 export type Person = { name: string; email: string; password: string; phone: string; companies: string[] }
@@ -24,6 +25,8 @@ type Launch = {
   link?: string
   /** Has a test picture and a tone in place of camera and microphone. */
   testPicture?: boolean
+  /** What the microphone hears: seconds of silence, of a voice, of silence, and so on. */
+  hears?: readonly number[]
 }
 
 type Fixtures = {
@@ -50,8 +53,9 @@ export const test = base.extend<Fixtures>({
   openApp: async ({ task }, provide) => {
     const apps: App[] = []
     const folders: string[] = []
-    await provide(async ({ profile = newFolder(folders), link, testPicture } = {}) => {
-      const app = await openApp(profile, [link ?? '', testPicture ? '--use-fake-device-for-media-stream' : ''])
+    await provide(async ({ profile = newFolder(folders), link, testPicture, hears } = {}) => {
+      const args = [link ?? '', testPicture ? '--use-fake-device-for-media-stream' : '']
+      const app = await openApp(profile, args, hears && microphoneThatHears(profile, hears))
       apps.push(app)
       return app
     })
@@ -101,18 +105,19 @@ export async function systemBrowser({ profile, log }: App): Promise<Page> {
 /** The folder into which an app of a test downloads. */
 export const downloadsOf = ({ profile }: App) => join(profile, 'Nedlastinger')
 
-function startApp(profile: string, args: string[]) {
+function startApp(profile: string, args: string[], environment?: NodeJS.ProcessEnv) {
   mkdirSync(join(profile, 'Nedlastinger'), { recursive: true })
   writeFileSync(join(profile, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${join(profile, 'Nedlastinger')}"\n`)
   return startProgram('build/chromium.js', [`--user-data-dir=${profile}`, ...args], {
     ZELTO_WORKSPACE: workspace,
     XDG_CONFIG_HOME: profile,
+    ...environment,
   })
 }
 
-async function openApp(profile: string, args: string[]): Promise<App> {
+async function openApp(profile: string, args: string[], environment?: NodeJS.ProcessEnv): Promise<App> {
   const port = await freePort()
-  const program = await startApp(profile, [`--remote-debugging-port=${port}`, ...args.filter(Boolean)])
+  const program = await startApp(profile, [`--remote-debugging-port=${port}`, ...args.filter(Boolean)], environment)
   const browser = await connect(port, program.output)
   const context = browser.contexts()[0]!
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))

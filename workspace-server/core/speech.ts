@@ -26,6 +26,8 @@ export const createVoiceTrial = () => ({
   ],
   /** What the service can do, as clients are told at the start of a call. */
   abilities: { assistant_context: true, live_controls: true, streaming_uplink: true, navigation_tools: true },
+  /** When the last pieces of sound came, in milliseconds since the epoch. */
+  heardAt: [] as number[],
 })
 export type VoiceTrial = ReturnType<typeof createVoiceTrial>
 

@@ -12,6 +12,7 @@ type Turn = { isOver: boolean }
 export type VoiceCall = ReturnType<typeof createVoiceCall>
 
 const LOOK_MS = 500
+const MOST_TIMES = 1000
 const NAVIGATION_MS = 8000
 const INPUT_RATE = 16_000
 const OUTPUT_RATE = 24_000
@@ -171,7 +172,11 @@ export function createVoiceCall(core: Core, { me, company, maxSeconds }: { me: s
       isUplinkHere = true
       write?.({ type: 'transport_ready' })
     },
-    hear: (pcm: string) => hear(Buffer.from(pcm, 'base64')),
+    hear(pcm: string) {
+      const { heardAt } = core.voiceTrial
+      if (heardAt.push(Date.now()) > MOST_TIMES) heardAt.shift()
+      hear(Buffer.from(pcm, 'base64'))
+    },
     setContext(page: Body, pages: Destination[]) {
       context = page
       if (mayNavigate) destinations = pages
