@@ -13,6 +13,7 @@ import type { Measurement } from './measurement.ts'
 const PORT = 9761
 const CHUNK_MS = 40
 const CHUNKS = 400
+const AROUND = 12
 
 export default async function measureVoice(): Promise<Measurement[]> {
   await ensureDisplay()
@@ -31,6 +32,8 @@ export default async function measureVoice(): Promise<Measurement[]> {
     await page.getByRole('textbox', { name: 'E-post' }).fill(person!.email)
     await page.getByLabel('Passord', { exact: true }).fill(person!.password)
     await page.getByRole('button', { name: 'Logg inn' }).click()
+    await page.getByRole('list', { name: 'Samtaler' }).waitFor()
+    await page.getByText('Solbakken Bakeri').first().waitFor()
     await press(page, 'Åpne Nuvra')
     await page.evaluate(noteChunks)
     await press(page, 'Snakk med Nuvra')
@@ -40,9 +43,10 @@ export default async function measureVoice(): Promise<Measurement[]> {
     const answer = await fetch(`http://127.0.0.1:${control}/voice`, { method: 'POST', body: '{}' })
     const { heardAt } = (await answer.json()) as { heardAt: number[] }
 
-    // The audio thread has them ready by the clock, whenever the page gets round to them.
-    const start = Math.min(...posted.map((at, index) => at - index * CHUNK_MS))
-    const late = heardAt.slice(0, CHUNKS).map((at, index) => at - start - index * CHUNK_MS).sort((a, b) => a - b)
+    // The audio thread has them ready by the clock, whenever the page gets round to them; that clock may drift a little.
+    const readyAt = posted.map((_, index) =>
+      Math.min(...posted.slice(Math.max(0, index - AROUND), index + AROUND).map((at, near) => at - (near - Math.min(index, AROUND)) * CHUNK_MS)))
+    const late = heardAt.slice(0, CHUNKS).map((at, index) => at - readyAt[index]!).sort((a, b) => a - b)
     const most = late[Math.floor(late.length * 0.95)]!
     return [{
       what: 'a chunk of sound from the microphone to the workspace',

@@ -45,7 +45,7 @@ export function followPages({ artifacts, assistant, chat, drive, shell, voice }:
     else if (place !== ledTo) ledTo = null
     const next = (goesOn || place === ledTo) && context.client ? { ...page, client: context.client } : page
     if (sameValue(context, next)) return
-    if (context.client !== next.client) voice.getState().reset()
+    if (context.client && context.client !== next.client) voice.getState().reset()
     voice.getState().contextChanged(next)
   }
   look()

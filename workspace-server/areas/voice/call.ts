@@ -12,6 +12,7 @@ type Turn = { isOver: boolean }
 export type VoiceCall = ReturnType<typeof createVoiceCall>
 
 const LOOK_MS = 500
+const AHEAD_MS = 500
 const MOST_TIMES = 1000
 const NAVIGATION_MS = 8000
 const INPUT_RATE = 16_000
@@ -90,15 +91,18 @@ export function createVoiceCall(core: Core, { me, company, maxSeconds }: { me: s
     mine.isOver = true
   }
 
-  /** The words appear as they are said; the sound is a little ahead. */
+  /** The words appear as they are said. The sound is ahead, so that a busy moment on the way leaves no gap. */
   async function speak(reply: string, mine: Turn, tell: Write) {
+    const begun = Date.now()
+    let sentMs = 0
     for (const piece of piecesOf(reply)) {
       tell({ type: 'transcript', role: 'assistant', text: piece })
       for await (const pcm of core.speech.speak(piece, OUTPUT_RATE)) {
         if (mine.isOver || isOver) return
         tell({ type: 'audio', pcm: pcm.toString('base64') })
-        const seconds = pcm.length / 2 / OUTPUT_RATE
-        await new Promise(resolve => setTimeout(resolve, seconds * 800))
+        sentMs += (pcm.length / 2 / OUTPUT_RATE) * 1000
+        const wait = begun + sentMs - AHEAD_MS - Date.now()
+        if (wait > 0) await new Promise(resolve => setTimeout(resolve, wait))
       }
     }
   }
