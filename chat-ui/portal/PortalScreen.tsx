@@ -46,11 +46,12 @@ function Panel({ portal }: { portal: PortalHost }) {
 
 /** What lies over the window would lie under the portal's page. */
 function useCovered(): boolean {
-  const { calls, meetings } = useStores()
+  const { calls, meetings, voice } = useStores()
   const hasOverlay = useShell(state => state.overlays.length > 0)
   const inMeeting = useStore(meetings, isMeetingShown)
   const rings = useStore(calls, state => state.incoming.length > 0)
-  return hasOverlay || inMeeting || rings
+  const hasVoicePanel = useStore(voice, state => state.open && !state.minimized)
+  return hasOverlay || inMeeting || rings || hasVoicePanel
 }
 
 /** Keeps the portal's page in `place` while the screen is shown. Another `visit` begins anew. */

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import { chromium, type Browser, type Page } from 'playwright-core'
 import { test as base, vi } from 'vitest'
 import type { Fault } from '../../workspace-server/core/faults.ts'
 import { microphoneThatHears } from './microphone.ts'
@@ -94,12 +94,23 @@ export async function launchAgain({ profile }: App, link: string): Promise<void>
 }
 
 /** The browser that the app sends people to when they sign in there. */
-export async function systemBrowser({ profile, log }: App): Promise<Page> {
-  const address = join(profile, 'Browser', 'DevToolsActivePort')
-  await vi.waitFor(() => readFileSync(address), 10_000)
-  const browser = await connect(Number(readFileSync(address, 'utf8').split('\n')[0]), log)
-  const context = browser.contexts()[0]!
+export async function systemBrowser(app: App): Promise<Page> {
+  const context = (await otherEngine(app, 'Browser')).contexts()[0]!
   return context.pages()[0] ?? context.waitForEvent('page')
+}
+
+/** A page of somebody else that the app shows within its window. */
+export async function embeddedPage(app: App, address: string): Promise<Page> {
+  const engine = await otherEngine(app, 'Views')
+  const find = () => engine.contexts().flatMap(context => context.pages()).find(page => page.url().includes(address))
+  return vi.waitFor(() => find() ?? Promise.reject(new Error(`Nothing shows ${address}`)), 30_000)
+}
+
+/** The engine that runs on this folder of the app's profile. */
+async function otherEngine({ profile, log }: App, folder: string): Promise<Browser> {
+  const address = join(profile, folder, 'DevToolsActivePort')
+  await vi.waitFor(() => readFileSync(address), 30_000)
+  return connect(Number(readFileSync(address, 'utf8').split('\n')[0]), log)
 }
 
 /** The folder into which an app of a test downloads. */
