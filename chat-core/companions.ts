@@ -15,6 +15,7 @@ import { createAttachmentQueue, sentPendingAttachments } from './attachments/que
 import { createScreenRecordingStore } from './attachments/screenRecording.ts'
 import { createBankStore } from './bank/bankStore.ts'
 import { createCalendarStore } from './calendar/calendarStore.ts'
+import { createBegun } from './cards/begun.ts'
 import { createLinkCards } from './cards/linkCards.ts'
 import { createPostActions } from './cards/postActions.ts'
 import { createConversationActions } from './chat/conversationActions.ts'
@@ -24,6 +25,7 @@ import { createReactions } from './chat/reactions.ts'
 import { createSavedMessages } from './chat/savedMessages.ts'
 import type { ChatStore } from './chat/state.ts'
 import { createWriteAs } from './chat/writing.ts'
+import { createCreditStore } from './credit/creditStore.ts'
 import { createDocumentInboxStore } from './documents/inboxStore.ts'
 import { createDriveCardStore } from './drive/cards.ts'
 import { createDriveCommentsStore } from './drive/comments.ts'
@@ -110,6 +112,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     attachmentLinks,
     attachments,
     bank: createBankStore(chat, { notices }),
+    begun: createBegun(chat),
     calendar: createCalendarStore(chat),
     calls,
     cases: createCasesStore(chat),
@@ -117,6 +120,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     chatFlags: createChatFlagsStore(chat, { profile }),
     conversationActions: createConversationActions(chat),
     conversationFiles: createConversationFilesStore(chat),
+    credit: createCreditStore(chat),
     documentInbox: createDocumentInboxStore(chat, { notices }),
     drive,
     driveCards: createDriveCardStore(chat),

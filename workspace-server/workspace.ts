@@ -16,6 +16,7 @@ import { cardsArea } from './areas/cards.ts'
 import { commandsArea } from './areas/commands.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
+import { creditArea } from './areas/credit/credit.ts'
 import { documentsArea } from './areas/documents/documents.ts'
 import { driveArea } from './areas/drive/drive.ts'
 import { isLinkedFile, serveLinkedFile } from './areas/drive/links.ts'
@@ -81,6 +82,7 @@ const AREAS: Areas = {
   casesArea,
   ticketsArea,
   aiWatchArea,
+  creditArea,
   bankArea,
   calendarArea,
   feedArea,

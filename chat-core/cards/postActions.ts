@@ -21,6 +21,8 @@ export type PostRequest = {
   /** Goes before everything else of that name. */
   extra?: ActionBody
   onDone?: (receipt: string) => void
+  /** No answer came, so it may have been done all the same. */
+  onUnanswered?: () => void
 }
 
 export type PostActionsState = {
@@ -54,7 +56,7 @@ export function createPostActions(chat: ChatStore): PostActionsStore {
     return {
       runs: {},
       forget: key => put(key),
-      async submit(key, action, { company: asked, reason, extra, onDone } = {}) {
+      async submit(key, action, { company: asked, reason, extra, onDone, onUnanswered } = {}) {
         const phase = get().runs[key]?.phase
         if (phase === 'busy' || phase === 'done') return
         put(key, { phase: 'busy' })
@@ -75,7 +77,9 @@ export function createPostActions(chat: ChatStore): PostActionsStore {
           await (company ? client.forCompany(company) : client).post(action.path, body)
         } catch (error) {
           const isConflict = action.onConflict !== undefined && error instanceof ZeltoHttpError && error.status === 409
-          return end({ phase: 'failed', error: actionErrorText(error), isConflict })
+          end({ phase: 'failed', error: actionErrorText(error), isConflict })
+          if (isCurrent() && error instanceof ZeltoHttpError && error.status === 0) onUnanswered?.()
+          return
         }
         const receipt = action.success || 'Utført'
         end({ phase: 'done', receipt })

@@ -10,13 +10,15 @@ export type LinkCardProps = {
   label: string
   /** Stands at the header's right end. */
   status?: ReactNode
+  /** The colour of a band along the top. */
+  band?: string
   children: ReactNode
 }
 
 /** The frame of what a link in a message leads to. */
-export function LinkCard({ icon, label, status, children }: LinkCardProps) {
+export function LinkCard({ icon, label, status, band, children }: LinkCardProps) {
   return (
-    <section className={styles.card} aria-label={label}>
+    <section className={styles.card} aria-label={label} style={band ? { borderTop: `3px solid ${band}` } : undefined}>
       <header className={styles.header}>
         <span className={styles.icon}><Icon name={icon} size={20} /></span>
         <CardEyebrow text={label} />

@@ -1,41 +1,41 @@
-import { createContext, use, useId, useRef, useState } from 'react'
+import { use, useId, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import type { ActionBody, PostAction } from '../../chat-core/cards/actions.ts'
 import { runKey, type PostRun } from '../../chat-core/cards/postActions.ts'
-import { LiveText, TextField, useFocusKept } from '../kit/index.ts'
+import { LiveText, useFocusKept } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
-import { CardButton, ChoiceChip } from './controls.tsx'
-import { CardEyebrow } from './pieces.tsx'
+import { CardStep } from './CardStep.tsx'
+import { CardButton } from './controls.tsx'
 import styles from './PostActionButton.module.css'
-
-/**
- * Names the card around a button, so that a call under way is known again when the card was out of sight. Messages give
- * theirs. Without a name the button forgets when it goes.
- */
-export const cardScopeContext = createContext<string | null>(null)
+import { firstOf, ReasonField, reasonText, type Reason } from './ReasonField.tsx'
+import { cardScopeContext, useBegun } from './useBegun.ts'
 
 export type PostActionButtonProps = {
   action: PostAction
   /** Gets the text that stands in the button's place. */
   onActed?: (receipt: string) => void
+  /** No answer came: what is shown around the button may not be true any more. */
+  onUnanswered?: () => void
   /** Whom the call is about, unless it is the selected company. */
   company?: string
   grow?: boolean
 }
 
 /** Calls the server, after a question and a reason where the card asks for them, and says what came of it. */
-export function PostActionButton({ action, onActed, company, grow }: PostActionButtonProps) {
+export function PostActionButton({ action, onActed, onUnanswered, company, grow }: PostActionButtonProps) {
   const { postActions } = useStores()
   const own = useId()
   const key = runKey(use(cardScopeContext) ?? own, action)
   const run = useStore(postActions, state => state.runs[key])
-  const [isAsking, setIsAsking] = useState(false)
+  /** Null until the question is open. */
+  const [reason, setReason] = useBegun<Reason | null>(JSON.stringify(action), null)
   const box = useRef<HTMLDivElement>(null)
   useFocusKept(box)
 
-  const submit = (reason: string, extra?: ActionBody) =>
-    void postActions.getState().submit(key, action, { company, reason, extra, onDone: onActed })
-  const isOpen = run ? run.phase !== 'done' : isAsking
+  const submit = (why: string, extra?: ActionBody) =>
+    void postActions.getState().submit(key, action, { company, reason: why, extra, onDone: onActed, onUnanswered })
+  const isOpen = run ? run.phase !== 'done' : reason !== null
+  const usual = firstOf(action.confirm?.reasons ?? [])
   return (
     <div ref={box} className={isOpen ? styles.open : grow ? styles.grow : undefined} tabIndex={-1}>
       <LiveText hidden text={run?.phase === 'done' ? run.receipt : ''} />
@@ -44,18 +44,20 @@ export function PostActionButton({ action, onActed, company, grow }: PostActionB
         <Panel
           action={action}
           run={run}
+          reason={reason ?? usual}
+          onReason={setReason}
           onSubmit={submit}
           onCancel={() => {
             postActions.getState().forget(key)
-            setIsAsking(false)
+            setReason(null)
           }}
         />
       )}
-      {!run && !isAsking && (
+      {!run && reason === null && (
         <CardButton
           title={action.title}
           kind={kindOf(action)}
-          onPress={() => (action.confirm ? setIsAsking(true) : submit(''))}
+          onPress={() => (action.confirm ? setReason(usual) : submit(''))}
         />
       )}
     </div>
@@ -65,16 +67,14 @@ export function PostActionButton({ action, onActed, company, grow }: PostActionB
 type PanelProps = {
   action: PostAction
   run: PostRun | undefined
+  reason: Reason
+  onReason: (reason: Reason) => void
   onSubmit: (reason: string, extra?: ActionBody) => void
   onCancel: () => void
 }
 
-function Panel({ action, run, onSubmit, onCancel }: PanelProps) {
+function Panel({ action, run, reason, onReason, onSubmit, onCancel }: PanelProps) {
   const { title, confirm, onConflict } = action
-  const reasons = confirm?.reasons ?? []
-  /** Null: the person writes a reason of their own. */
-  const [picked, setPicked] = useState(reasons[0] ?? null)
-  const [written, setWritten] = useState('')
   const [isMissing, setIsMissing] = useState(false)
   /** What the call had come to when the person last chose or wrote: that text has been read. */
   const [answered, setAnswered] = useState<{ run?: PostRun } | null>(null)
@@ -84,68 +84,37 @@ function Panel({ action, run, onSubmit, onCancel }: PanelProps) {
   const error = isMissing ? 'Begrunnelsen kan ikke være tom.' : failure
 
   function submit() {
-    const reason = (picked ?? written).trim()
-    const lacksReason = Boolean(confirm?.reasonField) && !reason
+    const why = reasonText(reason)
+    const lacksReason = Boolean(confirm?.reasonField) && !why
     setIsMissing(lacksReason)
-    if (!lacksReason) onSubmit(reason, conflict ? conflict.body : undefined)
-  }
-  const answer = (reason: string | null, text = '') => {
-    setPicked(reason)
-    setWritten(text)
-    setIsMissing(false)
-    setAnswered({ run })
+    if (!lacksReason) onSubmit(why, conflict ? conflict.body : undefined)
   }
   return (
-    <form
-      className={styles.panel}
-      aria-label={title}
-      onSubmit={event => {
-        event.preventDefault()
-        submit()
+    <CardStep
+      title={title}
+      note={confirm?.title}
+      error={error}
+      submit={{
+        title: isBusy ? 'Sender …' : conflict ? conflict.title : (confirm?.confirmTitle ?? title),
+        kind: conflict ? 'destructive' : kindOf(action),
       }}
+      isBusy={isBusy}
+      onSubmit={submit}
+      onCancel={onCancel}
     >
-      <div className={styles.title}>{title}</div>
-      {confirm && <p className={styles.question}>{confirm.title}</p>}
       {confirm?.reasonField && (
-        <>
-          <CardEyebrow text="Begrunnelse — påkrevd" />
-          <div className={styles.chips}>
-            {reasons.map(reason => (
-              <ChoiceChip
-                key={reason}
-                title={reason}
-                selected={picked === reason}
-                disabled={isBusy}
-                onPress={() => answer(reason)}
-              />
-            ))}
-            <ChoiceChip title="Annet" selected={picked === null} disabled={isBusy} onPress={() => answer(null)} />
-          </div>
-          {picked === null && (
-            <TextField
-              aria-label="Begrunnelse"
-              placeholder="Skriv begrunnelsen …"
-              value={written}
-              readOnly={isBusy}
-              // Once somebody has chosen to write. A card that only comes into sight takes no focus.
-              autoFocus={answered !== null}
-              onChange={text => answer(null, text)}
-            />
-          )}
-        </>
-      )}
-      {error && <p role="alert" className={styles.error}>{error}</p>}
-      <div className={styles.buttons}>
-        <CardButton
-          type="submit"
-          title={isBusy ? 'Sender …' : conflict ? conflict.title : (confirm?.confirmTitle ?? title)}
-          kind={conflict ? 'destructive' : kindOf(action)}
+        <ReasonField
+          reasons={confirm.reasons ?? []}
+          value={reason}
           disabled={isBusy}
-          grow
+          onChange={changed => {
+            onReason(changed)
+            setIsMissing(false)
+            setAnswered({ run })
+          }}
         />
-        <CardButton title="Avbryt" disabled={isBusy} onPress={onCancel} />
-      </div>
-    </form>
+      )}
+    </CardStep>
   )
 }
 

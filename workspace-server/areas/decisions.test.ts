@@ -41,6 +41,30 @@ test('an approval says in its answer why it was refused', async () => {
   })
 })
 
+test('credit is closed and opened by approvers, and what speaks against it has to be overridden', async () => {
+  const change = (name: string, no: string, what: string, more: object = {}, company = 'solbakken') =>
+    as(name)(`/credit-control/customers/${no}/${what}`, { company, reason: 'Avtalt', ...more })
+  expect(await change('Emil', '10020', 'block')).toMatchObject({ status: 403 })
+  expect(await change('Marte', '10020', 'block')).toMatchObject({ status: 403, detail: 'Dette krever rollen «approver».' })
+  expect(await change('Hanne', '10020', 'block', {}, 'fjordfrakt')).toMatchObject({ status: 403 })
+  expect(await change('Ingrid', '10020', 'block', { reason: ' ' })).toMatchObject({ status: 400 })
+  expect(await change('Ingrid', '10022', 'block')).toMatchObject({ status: 409, detail: 'Kunden er unntatt fra sperring.' })
+  expect(await change('Ingrid', '10022', 'block', { force: true })).toMatchObject({ ok: true })
+  expect(await change('Ingrid', '10022', 'block')).toMatchObject({ ok: true })
+  expect(await change('Ingrid', '10026', 'unblock')).toMatchObject({ status: 409 })
+  expect(await change('Ingrid', '10027', 'closure', { days: 2, channels: ['email'] })).toMatchObject({ status: 502 })
+  expect(await as('Ingrid')('/credit-control/customers/10027?company=solbakken')).toMatchObject({ closure: null })
+  const thread = await as('Marte')('/credit-control/customers/10022/thread?company=solbakken&limit=1')
+  expect(thread).toMatchObject({ total: 3, items: [{ label: 'Kreditten er sperret: Avtalt' }] })
+
+  const decide = (decision: string) =>
+    as('Ingrid')('/credit-control/cases/k-moa/decide', { company: 'solbakken', decision, note: 'Nå' })
+  expect(await decide('block_anyway')).toMatchObject({ status: 400 })
+  expect(await decide('approve')).toMatchObject({ status: 502 })
+  expect(await decide('reject')).toMatchObject({ status: 409 })
+  expect((await as('Marte')('/credit-control/cases/k-moa?company=solbakken')).case).toMatchObject({ status: 'exec_failed' })
+})
+
 test('each company has pages of its own, and links to the web lead somewhere', async () => {
   const ingrid = as('Ingrid')
   expect(await ingrid('/chat-app/screens/produksjon?company=fjordfrakt&vocab=2')).toMatchObject({ status: 404 })
@@ -51,7 +75,7 @@ test('each company has pages of its own, and links to the web lead somewhere', a
   expect(report.kinds.reduce((sum: number, { loaves }: any) => sum + loaves, 0)).toBe(report.today.loaves)
 
   const statusOf = async (path: string) => (await workspace.fetch(new Request(ENVIRONMENTS.stage + path))).status
-  const pages = [href, '/zelto-ordrer?doc=1', '/tasks', '/kundeservice', '/s/zelto-pay']
+  const pages = [href, '/zelto-ordrer?doc=1', '/tasks', '/kundeservice', '/kredittkontroll?doc=10020', '/s/zelto-pay']
   expect(await Promise.all(pages.map(statusOf))).toEqual(pages.map(() => 200))
   expect(await statusOf('/hemmelig')).toBe(404)
 })

@@ -1,24 +1,35 @@
+import type { ReactNode } from 'react'
 import { parseRef } from '../../../chat-core/api/refs.ts'
 import type { Message } from '../../../chat-core/api/types.ts'
 import type { Card } from '../../../chat-core/cards/card.ts'
 import { messageScope } from '../../../chat-core/cards/postActions.ts'
 import { DIRECT } from '../../../chat-core/chat/rows.ts'
 import { CardView } from '../../cards/CardView.tsx'
-import { cardScopeContext } from '../../cards/PostActionButton.tsx'
+import { cardScopeContext } from '../../cards/useBegun.ts'
 import { useStores } from '../../stores.tsx'
 
 /** A card that the server put into a message. Its buttons speak for the conversation's company. */
 export function MessageCard({ message, card }: { message: Message; card: Card }) {
   const { composer } = useStores()
-  const { conversation_id: conversation, message_seq: seq } = message
-  const { company } = parseRef(conversation)
   return (
-    <cardScopeContext.Provider value={messageScope(conversation, seq)}>
+    <CardPlace message={message}>
       <CardView
         card={card}
-        company={company === DIRECT ? undefined : company}
-        onPrompt={({ text }) => composer.getState().addPrompt(conversation, text)}
+        company={companyOfMessage(message) ?? undefined}
+        onPrompt={({ text }) => composer.getState().addPrompt(message.conversation_id, text)}
       />
-    </cardScopeContext.Provider>
+    </CardPlace>
   )
+}
+
+/** What is begun in a card is known by the message around it. */
+export function CardPlace({ message, children }: { message: Message; children: ReactNode }) {
+  const scope = messageScope(message.conversation_id, message.message_seq)
+  return <cardScopeContext.Provider value={scope}>{children}</cardScopeContext.Provider>
+}
+
+/** The company whose conversation the message stands in; null outside companies. */
+export function companyOfMessage(message: Message): string | null {
+  const { company } = parseRef(message.conversation_id)
+  return company === DIRECT ? null : company
 }

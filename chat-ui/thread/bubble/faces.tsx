@@ -8,6 +8,7 @@ import type { LinkPreview, Message } from '../../../chat-core/api/types.ts'
 import { sanitizeCard } from '../../../chat-core/cards/card.ts'
 import { parseAuthoredCard, parseSocialPost } from '../../../chat-core/cards/fences.ts'
 import { parseApprovalLink, parseOrderOrTaskLink, parsePaymentLink } from '../../../chat-core/cards/links.ts'
+import { creditAlertCustomerLink, parseCreditAlert, parseCreditCaseLink, parseCreditCustomerLink } from '../../../chat-core/credit/alerts.ts'
 import type { ComposerPrefs } from '../../../chat-core/profile/preferences.ts'
 import { parseContactMessage } from '../../../chat-core/text/contactCard.ts'
 import { withoutLink } from '../../../chat-core/text/links.ts'
@@ -18,8 +19,10 @@ import { CardDraft } from '../../cards/CardDraft.tsx'
 import { CodeBlock } from '../../cards/CodeBlock.tsx'
 import { PaymentCard } from '../../cards/PaymentCard.tsx'
 import { SocialPostCard } from '../../cards/SocialPostCard.tsx'
+import { CreditCaseCard } from '../../credit/CreditCaseCard.tsx'
+import { CreditCustomerCard } from '../../credit/CreditCustomerCard.tsx'
 import { LinkPreviewBox } from './LinkPreviewBox.tsx'
-import { MessageCard } from './MessageCard.tsx'
+import { CardPlace, companyOfMessage, MessageCard } from './MessageCard.tsx'
 import { SharedContactCard } from './SharedContactCard.tsx'
 import { SharedPlace } from './SharedPlace.tsx'
 import { WorkLink } from './WorkLink.tsx'
@@ -74,9 +77,30 @@ const approval: Face = ({ text, link, baseUrl }) => {
   return { text: words, view: <ApprovalCard link={found} />, alone: true }
 }
 
+const creditCase: Face = ({ message, text, link, baseUrl }) => {
+  const found = link ? parseCreditCaseLink(link, baseUrl) : null
+  if (!found) return null
+  const words = withoutLink(text, link).replace(/Avgjør i Zelto:[^\S\n]*$/m, '').trim()
+  const view = <CardPlace message={message}><CreditCaseCard link={found} place={companyOfMessage(message)} /></CardPlace>
+  return { text: words, view, alone: true }
+}
+
 const payment: Face = ({ text, link, baseUrl }) => {
   const found = link ? parsePaymentLink(link, baseUrl) : null
   return found && { text: withoutLink(text, link), view: <PaymentCard link={found} /> }
+}
+
+const creditAlert: Face = ({ message, text, link, baseUrl }) => {
+  const linked = link ? parseCreditCustomerLink(link, baseUrl) : null
+  const found = linked ?? creditAlertCustomerLink(text, baseUrl)
+  const alert = found && parseCreditAlert(linked ? withoutLink(text, link) : text)
+  if (!alert) return null
+  const view = (
+    <CardPlace message={message}>
+      <CreditCustomerCard link={found} alert={alert} place={companyOfMessage(message)} />
+    </CardPlace>
+  )
+  return { text: '', view, wide: true }
 }
 
 const taskOrOrder: Face = ({ message, text, link, baseUrl }) => {
@@ -93,7 +117,7 @@ const linkPreview: Face = ({ message: { link_preview: preview }, text, preferenc
   return isTold && preferences.linkPreviews ? { text, view: <LinkPreviewBox preview={preview} /> } : null
 }
 
-const faces: readonly Face[] = [card, place, contact, approval, payment]
+const faces: readonly Face[] = [card, place, contact, approval, creditCase, payment, creditAlert]
 
 /** What stands where there is no face, and also below one that leaves room for it. */
 const previews: readonly Face[] = [taskOrOrder, linkPreview]

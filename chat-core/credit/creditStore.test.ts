@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import type { ChatWorld } from '../chat/chatStore.ts'
+import { createWire, INGRID } from '../chat/testing/client.ts'
+import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createCreditStore, FRESH_MS } from './creditStore.ts'
+import { isCreditDenied } from './customers.ts'
+
+const office = withWorkspace()
+const HANNE = 'hanne.dahl@solbakken.example'
+const CAFE = ['solbakken', '10020'] as const
+const KEY = CAFE.join(':')
+const notice = { kind: 'notice', days: 2, hasSms: true, reason: 'Gjentatt mislighold' } as const
+const DAY = 86_400_000
+
+async function open(email = INGRID, world: ChatWorld = {}) {
+  const chat = await office.signIn(email, world)
+  const time = { now: Date.now() }
+  const credit = createCreditStore(chat, { now: () => time.now })
+  return { chat, time, credit, ...credit.getState(), shown: () => credit.getState().customers[KEY]! }
+}
+
+test('cards about one customer read once a minute, and never show another company\'s', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const { refreshCustomer, credit, time, shown } = await open(INGRID, { fetch: wire.fetch })
+  await Promise.all([refreshCustomer(...CAFE), refreshCustomer(...CAFE), refreshCustomer('fjordfrakt', '10020')])
+  await refreshCustomer(...CAFE)
+  expect(wire.count('/customers/')).toBe(2)
+  expect(shown()).toMatchObject({ state: 'ready', customer: { name: 'Kafé Måken' } })
+  expect(credit.getState().customers['fjordfrakt:10020']!.customer!.name).toBe('Sundet Bilverksted')
+  office.workspace.faults.add({ path: '/customers/', status: 503 })
+  time.now += FRESH_MS
+  await refreshCustomer(...CAFE)
+  expect(shown().state).toBe('error')
+})
+
+test('a limit is read as it was meant, and a wrong one is never sent', async () => {
+  const { act, loadCustomer, credit, shown } = await open()
+  await loadCustomer(...CAFE)
+  const save = (amount: string, reason = 'Avtalt') => act('s', ...CAFE, { kind: 'limit', amount, reason })
+  expect(await save('250.000')).toBe(true)
+  expect(shown()).toMatchObject({
+    customer: { credit_limit: 250_000 }, receipt: expect.stringMatching(/^Kredittgrensen er oppdatert til 250.000 kr i Visma\.$/),
+  })
+  expect([await save('-1'), credit.getState().steps['s']!.error]).toEqual([false, 'Skriv en gyldig kredittgrense på 0 kr eller mer.'])
+  expect([await save('1', ' '), credit.getState().steps['s']!.error]).toEqual([false, 'Velg eller skriv en begrunnelse.'])
+  await loadCustomer(...CAFE)
+  expect(shown()).toMatchObject({ customer: { credit_limit: 250_000 }, receipt: '' })
+})
+
+test('a warning whose answer is lost is shown as sent, and settled on the morning after its deadline', async () => {
+  const { act, loadCustomer, credit, shown } = await open()
+  await loadCustomer(...CAFE)
+  office.workspace.faults.add({ path: '/closure', cut: true, times: 1 })
+  expect(await act('s', ...CAFE, notice)).toBe(false)
+  expect(credit.getState().steps['s']).toEqual({ isBusy: false, error: 'Ingen forbindelse. Prøv igjen.' })
+  expect(shown()).toMatchObject({ state: 'ready', customer: { closure: { status: 'scheduled', channels: ['email', 'sms'] } } })
+  expect(await act('s', ...CAFE, notice)).toBe(false)
+
+  office.workspace.core.clock.advance(4 * DAY)
+  await loadCustomer(...CAFE)
+  expect(shown().customer).toMatchObject({ overdue: 0, credit_denied: 0, closure: { status: 'paid' } })
+  await loadCustomer('solbakken', '10023')
+  expect(credit.getState().customers['solbakken:10023']!.customer).toMatchObject({ credit_denied: 1, closure: { status: 'executed' } })
+})
+
+test('two decide one case: the second reads who was first', async () => {
+  const [ingrid, hanne] = [await open(), await open(HANNE)]
+  for (const { loadCase, loadCustomer } of [ingrid, hanne]) await Promise.all([loadCase('solbakken', 'k-maken'), loadCustomer(...CAFE)])
+  const decide = ({ act }: typeof ingrid, decision: 'approve' | 'reject') =>
+    act('s', ...CAFE, { kind: 'decide', caseId: 'k-maken', decision, reason: 'Gjentatt mislighold' })
+  expect([await decide(hanne, 'approve'), await decide(ingrid, 'reject')]).toEqual([true, true])
+  expect(ingrid.credit.getState()).toMatchObject({
+    steps: { s: { error: 'Noen andre har allerede avgjort denne.' } },
+    cases: { 'solbakken:k-maken': { answer: { case: { status: 'executed', decided_by: HANNE } } } },
+  })
+  // The alert about the same customer tells it too, and what was begun before is over.
+  expect(isCreditDenied(ingrid.shown().customer!)).toBe(true)
+  expect(ingrid.shown().turn).toBe(1)
+})
+
+test('who may not see it reads so, and another account finds nothing', async () => {
+  const emil = await open('emil.strand@solbakken.example')
+  await Promise.all([emil.loadCustomer(...CAFE), emil.loadCase('solbakken', 'k-maken'), emil.loadThread(...CAFE)])
+  expect(emil.credit.getState()).toMatchObject({
+    customers: { [KEY]: { state: 'denied' } },
+    cases: { 'solbakken:k-maken': { loadError: 'Du har ikke tilgang til denne kredittsaken.' } },
+    threads: { [KEY]: { hasFailed: true } },
+  })
+  const late = emil.loadCustomer(...CAFE)
+  await emil.chat.getState().adoptSession({ ...emil.chat.getState().session!, me: INGRID })
+  await late
+  await eventually(() => expect(emil.credit.getState().customers).toEqual({}))
+})

@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react'
+import { CardButton, type CardButtonProps } from './controls.tsx'
+import styles from './CardStep.module.css'
+
+export type CardStepProps = {
+  title: string
+  /** What it will do. */
+  note?: string
+  children?: ReactNode
+  error?: string | null
+  submit: { title: string; kind?: CardButtonProps['kind'] }
+  isBusy: boolean
+  onSubmit: () => void
+  cancelTitle?: string
+  onCancel: () => void
+}
+
+/** What a card asks before it does something. */
+export function CardStep({
+  title, note, children, error, submit, isBusy, onSubmit, cancelTitle = 'Avbryt', onCancel,
+}: CardStepProps) {
+  return (
+    <form
+      className={styles.step}
+      aria-label={title}
+      onSubmit={event => {
+        event.preventDefault()
+        if (!isBusy) onSubmit()
+      }}
+    >
+      <div className={styles.title}>{title}</div>
+      {note && <p className={styles.note}>{note}</p>}
+      {children}
+      {error && <p role="alert" className={styles.error}>{error}</p>}
+      <div className={styles.buttons}>
+        <CardButton type="submit" title={submit.title} kind={submit.kind ?? 'primary'} disabled={isBusy} grow />
+        <CardButton title={cancelTitle} disabled={isBusy} onPress={onCancel} />
+      </div>
+    </form>
+  )
+}

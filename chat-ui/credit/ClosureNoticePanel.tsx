@@ -1,0 +1,161 @@
+import { useRef, type ReactNode } from 'react'
+import type { CreditClosure } from '../../chat-core/api/credit.ts'
+import {
+  closureCancelReasons, closureChannelsText, closureDeadlineDays, closureNoticeReasons, closureStatusText, isClosureScheduled,
+} from '../../chat-core/credit/customers.ts'
+import { CardStep } from '../cards/CardStep.tsx'
+import { CardButton, ChoiceChip } from '../cards/controls.tsx'
+import { CardEyebrow, CardNote } from '../cards/pieces.tsx'
+import { firstOf, ReasonField, reasonText, type Reason } from '../cards/ReasonField.tsx'
+import { useBegun } from '../cards/useBegun.ts'
+import { useFocusKept } from '../kit/index.ts'
+import styles from './credit.module.css'
+import { useStep } from './useStep.ts'
+
+export type ClosureNoticePanelProps = {
+  company: string
+  customerNo: string
+  closure: CreditClosure | null | undefined
+  /** The case that led here. */
+  caseId?: string
+  onDone?: () => void
+}
+
+/** Warns a customer that the credit will be closed, or takes the warning back. */
+export function ClosureNoticePanel({ closure, ...props }: ClosureNoticePanelProps) {
+  return closure && isClosureScheduled(closure)
+    ? <CancelClosure closure={closure} {...props} />
+    : <NoticeClosure {...props} />
+}
+
+/** Takes a row of its own once there is more in it than a button. */
+function Place({ isWide, children }: { isWide: boolean; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null)
+  useFocusKept(box)
+  return <div ref={box} className={isWide ? styles.open : undefined} tabIndex={-1}>{children}</div>
+}
+
+type StepProps = Omit<ClosureNoticePanelProps, 'closure'>
+
+function NoticeClosure({ company, customerNo, caseId, onDone }: StepProps) {
+  const step = useStep('notice', company, customerNo)
+  const [draft, setDraft] = useBegun<{ days: number; hasSms: boolean; reason: Reason } | null>('notice', null)
+  if (!draft) {
+    const open = () => setDraft({ days: closureDeadlineDays[0]!, hasSms: false, reason: firstOf(closureNoticeReasons) })
+    return <Place isWide={false}><CardButton title="Varsle om stenging" onPress={open} /></Place>
+  }
+  const { days, hasSms, reason } = draft
+  const change = (fields: Partial<typeof draft>) => {
+    setDraft({ ...draft, ...fields })
+    step.clearError()
+  }
+  const close = () => {
+    setDraft(null)
+    step.clearError()
+  }
+  const send = async () => {
+    if (!(await step.act({ kind: 'notice', days, hasSms, reason: reasonText(reason), caseId }))) return
+    close()
+    onDone?.()
+  }
+  return (
+    <Place isWide>
+      <CardStep
+        title="Varsle om stenging"
+        note="Kunden får «Varsel om stenging» nå, med fristen under. Er beløpet fortsatt forfalt morgenen etter fristen, sperres kreditten i Visma automatisk og kunden får beskjed."
+        error={step.error}
+        submit={{ title: step.isBusy ? 'Sender varselet …' : `Send varsel · steng om ${days} dager` }}
+        isBusy={step.isBusy}
+        onSubmit={() => void send()}
+        cancelTitle="Lukk"
+        onCancel={close}
+      >
+        <CardEyebrow text="Frist" />
+        <div className={styles.chips}>
+          {closureDeadlineDays.map(count => (
+            <ChoiceChip
+              key={count}
+              title={`${count} dager`}
+              selected={count === days}
+              disabled={step.isBusy}
+              onPress={() => change({ days: count })}
+            />
+          ))}
+        </div>
+        <CardEyebrow text="Kanal" />
+        <div className={styles.chips}>
+          <ChoiceChip title="E-post" selected disabled />
+          <ChoiceChip title="SMS" selected={hasSms} disabled={step.isBusy} onPress={() => change({ hasSms: !hasSms })} />
+        </div>
+        {hasSms && (
+          <CardNote text="SMS sendes bare når selskapet har en SMS-leverandør; ellers logges den som hoppet over." />
+        )}
+        <ReasonField
+          reasons={closureNoticeReasons}
+          value={reason}
+          disabled={step.isBusy}
+          onChange={changed => change({ reason: changed })}
+        />
+      </CardStep>
+    </Place>
+  )
+}
+
+function CancelClosure({ company, customerNo, caseId, closure, onDone }: StepProps & { closure: CreditClosure }) {
+  const step = useStep('cancel', company, customerNo)
+  const [reason, setReason] = useBegun<Reason | null>('cancel', null)
+  if (!reason) {
+    return (
+      <Place isWide>
+        <ScheduledClosure closure={closure} />
+        <CardButton title="Avbryt varslet stenging" onPress={() => setReason(firstOf(closureCancelReasons))} />
+      </Place>
+    )
+  }
+  const close = () => {
+    setReason(null)
+    step.clearError()
+  }
+  const cancel = async () => {
+    if (!(await step.act({ kind: 'cancel', reason: reasonText(reason), caseId }))) return
+    close()
+    onDone?.()
+  }
+  return (
+    <Place isWide>
+      <CardStep
+        title="Avbryt varslet stenging"
+        note="Stengingen planlagt etter fristen avlyses. Kunden får ikke noe nytt brev; begrunnelsen logges."
+        error={step.error}
+        submit={{ title: step.isBusy ? 'Avbryter …' : 'Avbryt varslet stenging', kind: 'secondary' }}
+        isBusy={step.isBusy}
+        onSubmit={() => void cancel()}
+        cancelTitle="Lukk"
+        onCancel={close}
+      >
+        <ScheduledClosure closure={closure} />
+        <ReasonField
+          reasons={closureCancelReasons}
+          value={reason}
+          disabled={step.isBusy}
+          onChange={changed => {
+            setReason(changed)
+            step.clearError()
+          }}
+        />
+      </CardStep>
+    </Place>
+  )
+}
+
+function ScheduledClosure({ closure }: { closure: CreditClosure }) {
+  const channels = closureChannelsText(closure)
+  return (
+    <div className={styles.scheduled}>
+      <p>⏳ {closureStatusText(closure)}</p>
+      <p className={styles.muted}>
+        Varslet{channels && ` på ${channels}`}{closure.reason && ` · ${closure.reason}`}. Betaler kunden innen fristen, stenges ingenting.
+      </p>
+    </div>
+  )
+}

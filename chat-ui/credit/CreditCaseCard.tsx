@@ -1,0 +1,212 @@
+import { useEffect, useRef } from 'react'
+import { useStore } from 'zustand'
+import type { CreditCase, CreditDecision } from '../../chat-core/api/credit.ts'
+import { cardKey } from '../../chat-core/cards/linkCards.ts'
+import type { CreditCaseLink } from '../../chat-core/credit/alerts.ts'
+import {
+  caseFacts, CLOSE, creditDecisionGroups, creditDecisions, creditOutcomeLabel, decisionLines, isCreditDecisionPending,
+} from '../../chat-core/credit/cases.ts'
+import { customerNoOf, type CaseCard } from '../../chat-core/credit/creditStore.ts'
+import { groupThousands } from '../../chat-core/credit/customers.ts'
+import { CardStep } from '../cards/CardStep.tsx'
+import { CardButton } from '../cards/controls.tsx'
+import { LinkCard, LoadFailure } from '../cards/LinkCard.tsx'
+import { CardFacts, ExpandButton } from '../cards/pieces.tsx'
+import { firstOf, ReasonField, reasonText, type Reason } from '../cards/ReasonField.tsx'
+import { toneInk } from '../cards/tones.ts'
+import { useBegun } from '../cards/useBegun.ts'
+import { classes, Pressable, useFocusKept } from '../kit/index.ts'
+import { useOpenLink } from '../openLink.ts'
+import { useChat, useStores } from '../stores.tsx'
+import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
+import styles from './credit.module.css'
+import { Receipt } from './Receipt.tsx'
+import { useStep } from './useStep.ts'
+
+export type CreditCaseCardProps = {
+  link: CreditCaseLink
+  /** The company of the conversation. */
+  place: string | null
+}
+
+/** A case about a customer who doesn't pay: decided here, or already, by whom and why. */
+export function CreditCaseCard({ link, place }: CreditCaseCardProps) {
+  const { credit } = useStores()
+  const openLink = useOpenLink()
+  const selected = useChat(state => state.company)
+  const company = link.company ?? place ?? selected
+  const id = link.caseId
+  const card: CaseCard = useStore(credit, state => state.cases[cardKey(company, id)]) ?? {}
+  useEffect(() => void credit.getState().refreshCase(company, id), [credit, company, id])
+  const decide = useStep('decide', company, customerNoOf(card.answer))
+
+  const { answer, loadError, receipt } = card
+  const found = loadError ? undefined : answer?.case
+  const { position, total = 0 } = answer?.queue ?? {}
+  return (
+    <LinkCard
+      icon="pay"
+      label={decide.isBusy ? 'Behandles' : 'Kredittsak'}
+      band={found ? bandOf(found) : undefined}
+      status={found && <CaseStatus found={found} />}
+    >
+      {loadError ? <LoadFailure text={loadError} onRetry={() => void credit.getState().loadCase(company, id)} />
+        : found ? <CaseBody found={found} context={answer?.context} />
+          : <p className={styles.muted}>Henter saken…</p>}
+      {found && isCreditDecisionPending(found) && (
+        answer?.can_decide
+          ? <Decisions company={company} id={id} found={found} closure={answer.closure} step={decide} />
+          : <p className={styles.muted}>Du kan lese saken, men ikke avgjøre den. Det krever rollen «approver».</p>
+      )}
+      {decide.error && <p role="alert" className={styles.error}>{decide.error}</p>}
+      <Receipt text={receipt} />
+      <footer className={styles.footer}>
+        <Pressable role="link" className={styles.link} aria-label="Åpne saken i Zelto" onPress={() => void openLink(link.url)}>
+          Åpne i Zelto ↗
+        </Pressable>
+        {found && position && (total ?? 0) > 1 && <span className={styles.hint}>{position} av {total} venter</span>}
+      </footer>
+    </LinkCard>
+  )
+}
+
+function bandOf(found: CreditCase): string {
+  if (found.status === 'exec_failed') return 'var(--bad)'
+  if (!isCreditDecisionPending(found)) return 'var(--ok)'
+  return found.action === CLOSE ? 'var(--bad)' : 'var(--brand)'
+}
+
+function CaseStatus({ found }: { found: CreditCase }) {
+  const { action, status } = found
+  if (isCreditDecisionPending(found)) {
+    return <span style={{ color: action === CLOSE ? toneInk('bad') : 'var(--accText)' }}>{action}</span>
+  }
+  const isSettled = status === 'executed' || status === 'approved' || status === 'rejected'
+  const color = status === 'exec_failed' ? toneInk('bad') : isSettled ? toneInk('ok') : 'var(--mut)'
+  return <span style={{ color }}>{creditOutcomeLabel(status).toUpperCase()}</span>
+}
+
+function CaseBody({ found, context }: { found: CreditCase; context?: readonly string[] | null }) {
+  const isPending = isCreditDecisionPending(found)
+  const facts = caseFacts(found)
+  const tone = isPending ? 'bad' : undefined
+  return (
+    <>
+      <div>
+        <h3 className={classes(styles.title, !isPending && styles.decided)}>
+          {found.customer_name || `kunde ${found.customer_no ?? ''}`}
+        </h3>
+        {facts && <p className={styles.muted}>{facts}</p>}
+      </div>
+      <CardFacts
+        items={[
+          { label: 'Forfalt', value: `${groupThousands(found.overdue)} kr`, tone },
+          { label: 'Dager', value: String(found.max_days_overdue ?? 0), tone },
+          { label: 'Grense', value: `${groupThousands(found.credit_limit)} kr` },
+          { label: 'Kunde', value: String(found.customer_no ?? '—') },
+        ]}
+      />
+      {found.reason && <p className={styles.text}>{found.reason}</p>}
+      <Evidence items={found.evidence ?? []} />
+      {context && context.length > 0 && (
+        <div className={styles.context}>{context.map((text, index) => <p key={index}>{text}</p>)}</div>
+      )}
+      {!isPending && <div className={styles.text}>{decisionLines(found).map((text, index) => <p key={index}>{text}</p>)}</div>}
+    </>
+  )
+}
+
+const FEW = 3
+
+function Evidence({ items }: { items: readonly string[] }) {
+  const [isExpanded, setIsExpanded] = useBegun('evidence', false)
+  return items.length > 0 && (
+    <div>
+      <ul className={styles.lines}>
+        {items.slice(0, isExpanded ? undefined : FEW).map((text, index) => <li key={index}>{text}</li>)}
+      </ul>
+      {items.length > FEW && (
+        <ExpandButton isExpanded={isExpanded} count={items.length} what="punkter" onPress={() => setIsExpanded(!isExpanded)} />
+      )}
+    </div>
+  )
+}
+
+type DecisionsProps = {
+  company: string
+  id: string
+  found: CreditCase
+  closure: Parameters<typeof ClosureNoticePanel>[0]['closure']
+  step: ReturnType<typeof useStep>
+}
+
+function Decisions({ company, id, found, closure, step }: DecisionsProps) {
+  const [chosen, setChosen] = useBegun<{ decision: CreditDecision; reason: Reason } | null>('decide', null)
+  const box = useRef<HTMLDivElement>(null)
+  useFocusKept(box)
+  const texts = creditDecisions(found.action)
+  const text = chosen && texts.get(chosen.decision)
+  const close = () => {
+    setChosen(null)
+    step.clearError()
+  }
+  if (chosen && text) {
+    const { decision, reason } = chosen
+    return (
+      <div ref={box} tabIndex={-1}>
+        <CardStep
+          title={text.title}
+          note={text.note}
+          submit={{
+            title: step.isBusy ? 'Skriver beslutningen…' : text.title,
+            kind: text.isDestructive ? 'destructive' : 'primary',
+          }}
+          isBusy={step.isBusy}
+          // What was wrong stays to be read also when the step is over.
+          onSubmit={() => void step.act({ kind: 'decide', caseId: id, decision, reason: reasonText(reason) })
+            .then(isOver => isOver && setChosen(null))}
+          onCancel={close}
+        >
+          <ReasonField
+            reasons={text.reasons}
+            value={reason}
+            disabled={step.isBusy}
+            onChange={changed => {
+              setChosen({ decision, reason: changed })
+              step.clearError()
+            }}
+          />
+        </CardStep>
+      </div>
+    )
+  }
+  const { safe, risky, lead } = creditDecisionGroups(found.action)
+  const button = (decision: CreditDecision, kind: 'primary' | 'secondary' | 'destructive') => (
+    <CardButton
+      key={decision}
+      grow={kind !== 'secondary'}
+      kind={kind}
+      title={texts.get(decision)!.title}
+      disabled={step.isBusy}
+      onPress={() => {
+        step.clearError()
+        setChosen({ decision, reason: firstOf(texts.get(decision)!.reasons) })
+      }}
+    />
+  )
+  return (
+    <div ref={box} className={styles.stack} tabIndex={-1}>
+      <div className={styles.chips}>{safe.map(decision => button(decision, decision === lead ? 'primary' : 'secondary'))}</div>
+      {risky.map(decision => <div key={decision} className={styles.chips}>{button(decision, 'destructive')}</div>)}
+      {!found.was_blocked && (
+        <ClosureNoticePanel
+          company={company}
+          customerNo={String(found.customer_no ?? '')}
+          closure={closure}
+          caseId={id}
+          onDone={step.clearError}
+        />
+      )}
+    </div>
+  )
+}
