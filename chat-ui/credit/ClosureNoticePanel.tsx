@@ -1,4 +1,4 @@
-import { useRef, type ReactNode } from 'react'
+import { useRef } from 'react'
 import type { CreditClosure } from '../../chat-core/api/credit.ts'
 import {
   closureCancelReasons, closureChannelsText, closureDeadlineDays, closureNoticeReasons, closureStatusText, isClosureScheduled,
@@ -23,16 +23,15 @@ export type ClosureNoticePanelProps = {
 
 /** Warns a customer that the credit will be closed, or takes the warning back. */
 export function ClosureNoticePanel({ closure, ...props }: ClosureNoticePanelProps) {
-  return closure && isClosureScheduled(closure)
-    ? <CancelClosure closure={closure} {...props} />
-    : <NoticeClosure {...props} />
-}
-
-/** Takes a row of its own once there is more in it than a button. */
-function Place({ isWide, children }: { isWide: boolean; children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null)
   useFocusKept(box)
-  return <div ref={box} className={isWide ? styles.open : undefined} tabIndex={-1}>{children}</div>
+  return (
+    <div ref={box} className={styles.place} tabIndex={-1}>
+      {closure && isClosureScheduled(closure)
+        ? <CancelClosure closure={closure} {...props} />
+        : <NoticeClosure {...props} />}
+    </div>
+  )
 }
 
 type StepProps = Omit<ClosureNoticePanelProps, 'closure'>
@@ -42,7 +41,7 @@ function NoticeClosure({ company, customerNo, caseId, onDone }: StepProps) {
   const [draft, setDraft] = useBegun<{ days: number; hasSms: boolean; reason: Reason } | null>('notice', null)
   if (!draft) {
     const open = () => setDraft({ days: closureDeadlineDays[0]!, hasSms: false, reason: firstOf(closureNoticeReasons) })
-    return <Place isWide={false}><CardButton title="Varsle om stenging" onPress={open} /></Place>
+    return <CardButton title="Varsle om stenging" onPress={open} />
   }
   const { days, hasSms, reason } = draft
   const change = (fields: Partial<typeof draft>) => {
@@ -59,45 +58,43 @@ function NoticeClosure({ company, customerNo, caseId, onDone }: StepProps) {
     onDone?.()
   }
   return (
-    <Place isWide>
-      <CardStep
-        title="Varsle om stenging"
-        note="Kunden får «Varsel om stenging» nå, med fristen under. Er beløpet fortsatt forfalt morgenen etter fristen, sperres kreditten i Visma automatisk og kunden får beskjed."
-        error={step.error}
-        submit={{ title: step.isBusy ? 'Sender varselet …' : `Send varsel · steng om ${days} dager` }}
-        isBusy={step.isBusy}
-        onSubmit={() => void send()}
-        cancelTitle="Lukk"
-        onCancel={close}
-      >
-        <CardEyebrow text="Frist" />
-        <div className={styles.chips}>
-          {closureDeadlineDays.map(count => (
-            <ChoiceChip
-              key={count}
-              title={`${count} dager`}
-              selected={count === days}
-              disabled={step.isBusy}
-              onPress={() => change({ days: count })}
-            />
-          ))}
-        </div>
-        <CardEyebrow text="Kanal" />
-        <div className={styles.chips}>
-          <ChoiceChip title="E-post" selected disabled />
-          <ChoiceChip title="SMS" selected={hasSms} disabled={step.isBusy} onPress={() => change({ hasSms: !hasSms })} />
-        </div>
-        {hasSms && (
-          <CardNote text="SMS sendes bare når selskapet har en SMS-leverandør; ellers logges den som hoppet over." />
-        )}
-        <ReasonField
-          reasons={closureNoticeReasons}
-          value={reason}
-          disabled={step.isBusy}
-          onChange={changed => change({ reason: changed })}
-        />
-      </CardStep>
-    </Place>
+    <CardStep
+      title="Varsle om stenging"
+      note="Kunden får «Varsel om stenging» nå, med fristen under. Er beløpet fortsatt forfalt morgenen etter fristen, sperres kreditten i Visma automatisk og kunden får beskjed."
+      error={step.error}
+      submit={{ title: step.isBusy ? 'Sender varselet …' : `Send varsel · steng om ${days} dager` }}
+      isBusy={step.isBusy}
+      onSubmit={() => void send()}
+      cancelTitle="Lukk"
+      onCancel={close}
+    >
+      <CardEyebrow text="Frist" />
+      <div className={styles.chips}>
+        {closureDeadlineDays.map(count => (
+          <ChoiceChip
+            key={count}
+            title={`${count} dager`}
+            selected={count === days}
+            disabled={step.isBusy}
+            onPress={() => change({ days: count })}
+          />
+        ))}
+      </div>
+      <CardEyebrow text="Kanal" />
+      <div className={styles.chips}>
+        <ChoiceChip title="E-post" selected disabled />
+        <ChoiceChip title="SMS" selected={hasSms} disabled={step.isBusy} onPress={() => change({ hasSms: !hasSms })} />
+      </div>
+      {hasSms && (
+        <CardNote text="SMS sendes bare når selskapet har en SMS-leverandør; ellers logges den som hoppet over." />
+      )}
+      <ReasonField
+        reasons={closureNoticeReasons}
+        value={reason}
+        disabled={step.isBusy}
+        onChange={changed => change({ reason: changed })}
+      />
+    </CardStep>
   )
 }
 
@@ -106,10 +103,10 @@ function CancelClosure({ company, customerNo, caseId, closure, onDone }: StepPro
   const [reason, setReason] = useBegun<Reason | null>('cancel', null)
   if (!reason) {
     return (
-      <Place isWide>
+      <>
         <ScheduledClosure closure={closure} />
         <CardButton title="Avbryt varslet stenging" onPress={() => setReason(firstOf(closureCancelReasons))} />
-      </Place>
+      </>
     )
   }
   const close = () => {
@@ -122,29 +119,27 @@ function CancelClosure({ company, customerNo, caseId, closure, onDone }: StepPro
     onDone?.()
   }
   return (
-    <Place isWide>
-      <CardStep
-        title="Avbryt varslet stenging"
-        note="Stengingen planlagt etter fristen avlyses. Kunden får ikke noe nytt brev; begrunnelsen logges."
-        error={step.error}
-        submit={{ title: step.isBusy ? 'Avbryter …' : 'Avbryt varslet stenging', kind: 'secondary' }}
-        isBusy={step.isBusy}
-        onSubmit={() => void cancel()}
-        cancelTitle="Lukk"
-        onCancel={close}
-      >
-        <ScheduledClosure closure={closure} />
-        <ReasonField
-          reasons={closureCancelReasons}
-          value={reason}
-          disabled={step.isBusy}
-          onChange={changed => {
-            setReason(changed)
-            step.clearError()
-          }}
-        />
-      </CardStep>
-    </Place>
+    <CardStep
+      title="Avbryt varslet stenging"
+      note="Stengingen planlagt etter fristen avlyses. Kunden får ikke noe nytt brev; begrunnelsen logges."
+      error={step.error}
+      submit={{ title: step.isBusy ? 'Avbryter …' : 'Avbryt varslet stenging', kind: 'secondary' }}
+      isBusy={step.isBusy}
+      onSubmit={() => void cancel()}
+      cancelTitle="Lukk"
+      onCancel={close}
+    >
+      <ScheduledClosure closure={closure} />
+      <ReasonField
+        reasons={closureCancelReasons}
+        value={reason}
+        disabled={step.isBusy}
+        onChange={changed => {
+          setReason(changed)
+          step.clearError()
+        }}
+      />
+    </CardStep>
   )
 }
 

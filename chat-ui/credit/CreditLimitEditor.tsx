@@ -23,7 +23,7 @@ export function CreditLimitEditor({ customer, company, customerNo }: CreditLimit
   const limit = customer.credit_limit ?? 0
   if (amount === null) {
     return (
-      <div ref={box} tabIndex={-1}>
+      <div ref={box} className={styles.place} tabIndex={-1}>
         <CardButton
           title={hasLimit(customer) ? `Endre kredittgrense · ${limitAmountText(limit)}` : 'Sett kredittgrense'}
           onPress={() => setAmount(hasLimit(customer) ? String(limit).replace('.', ',') : '')}
@@ -37,7 +37,7 @@ export function CreditLimitEditor({ customer, company, customerNo }: CreditLimit
   }
   const isAmountWrong = step.error !== undefined && readLimit(amount) === null
   return (
-    <div ref={box} className={styles.open} tabIndex={-1}>
+    <div ref={box} className={styles.place} tabIndex={-1}>
       <CardStep
         title="Endre kredittgrense"
         note="Oppdateres i Visma og logges med begrunnelsen din."
