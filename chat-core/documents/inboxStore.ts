@@ -213,6 +213,8 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           if (!isAsked()) return false
           set({ busy: null })
           tell({ text: inboxErrorText(error, 'Handlingen ble ikke fullført.'), tone: 'error' })
+          // Only the answer may have got lost. The list knows.
+          if (get().company === company) void get().refresh({ quiet: true })
           return false
         }
         if (!isAsked()) return true
