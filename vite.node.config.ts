@@ -15,6 +15,7 @@ export default defineConfig({
       input: {
         electron: 'desktop/electron.ts',
         chromium: 'runtime/main.ts',
+        toolThread: 'artifacts/toolThread.ts',
         workspace: 'workspace-server/main.ts',
       },
       output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },

@@ -56,6 +56,8 @@ export type Host = {
   playSound?: (sound: NotificationSound) => void
   /** Gives a stranger's page an address of its own, for a frame. Without it the frame gets the text itself. */
   stagePage?: (html: string, title: string) => Promise<StagedPage>
+  /** Lets an agent program on this machine work on the pages of the open account. Answers the name to choose there. */
+  connectArtifactAgent?: () => Promise<{ name: string }>
 }
 
 /** Lays the partner's portal over a place in the window, given in pixels of the page. */

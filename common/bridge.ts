@@ -61,7 +61,7 @@ export type BridgeCalls = {
   'zelto:copyImage': (url: string) => boolean
   'zelto:artifact:stage': (html: string, title: string) => string
   'zelto:artifact:release': (token: string) => boolean
-  'zelto:artifact:connectKiro': () => unknown
+  'zelto:artifact:connectKiro': () => { name: string }
   'zelto:notify': (notification: NotificationPayload) => boolean
   'zelto:notification:dismiss': (id: string) => true
   'zelto:notification:settings': () => boolean
@@ -78,7 +78,7 @@ export type BridgeEvents = {
   'zelto:room:closed': string | null
   'zelto:room:call': RoomHandoff
   'zelto:vault:lock': 'blur' | 'lock-screen' | 'suspend'
-  'zelto:artifact:event': { type: 'open' | 'saved'; fileId: string }
+  'zelto:artifact:event': { type: 'open' | 'saved'; fileId?: string }
   'zelto:notification:action': NotificationAction
   'zelto:command': string
   'zelto:open-conversation': string

@@ -8,15 +8,6 @@ export type AbsentControllers = ReturnType<typeof createAbsentControllers>
 
 export function createAbsentControllers() {
   return {
-    /** Tools for outside agents. */
-    artifacts: {
-      install: async () => {},
-      reset() {},
-      close() {},
-      connectKiro(): never {
-        throw new Error('Logg inn i Zelto Chat først.')
-      },
-    },
     /** The desk's meeting page in a window of its own. */
     meeting: { close() {}, keepOnlyFor(_accounts: SavedAccount[]) {} },
     drive: {
@@ -26,9 +17,4 @@ export function createAbsentControllers() {
     },
     linkedFolder: { status: () => ({ folder: null, watching: false, queue: [] }), reset() {}, stop() {} },
   }
-}
-
-/** The artifact tools on standard input and output. */
-export async function runAdapter(): Promise<void> {
-  throw new Error('There is no tool adapter in this build')
 }

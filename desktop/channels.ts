@@ -1,7 +1,7 @@
 /** Every request that pages may make of the desktop process, with who answers it. */
 import type { BuildInfo } from '../common/records.ts'
-import type { AbsentControllers } from './absent.ts'
 import type { Accounts } from './accounts/accounts.ts'
+import type { ArtifactTools } from './artifactTools.ts'
 import type { Attachments } from './attachments.ts'
 import type { Screenshots } from './capture/screenshots.ts'
 import type { Log } from './diagnostics/diagnostics.ts'
@@ -31,7 +31,8 @@ export function registerChannels(
     attachments: Attachments
     build: BuildInfo
     chat: Pick<MainWindow, 'send' | 'window'>
-    controllers: Pick<AbsentControllers, 'artifacts'> & {
+    controllers: {
+      artifacts: Pick<ArtifactTools, 'connectKiro'>
       portal: Portal
       room: RoomWindow
       screenshots: Screenshots

@@ -1,51 +1,14 @@
-/** The app on Electron: hands its own objects to the desktop process. The compiler proves that they fit. */
-import { join } from 'node:path'
-import * as electron from 'electron'
-import { startDesktop } from './main.ts'
-import type { Platform } from './platform.ts'
+/** The program on Electron: the app, or the tools for an agent that started it. */
+import { app } from 'electron'
+import { runToolAdapter, startsToolAdapter, useProfileForOnce } from './toolAdapter.ts'
 
-const platform: Platform = {
-  os: process.platform,
-  versions: {
-    runtime: `Electron ${process.versions.electron}`,
-    engine: `Chromium ${process.versions.chrome}`,
-    script: `Node ${process.versions.node}`,
-  },
-  app: electron.app,
-  Window: electron.BrowserWindow,
-  EmbeddedView: electron.WebContentsView,
-  session: electron.session,
-  desktopCapturer: electron.desktopCapturer,
-  net: {
-    request: options => electron.net.request({ ...options, session: options.session as electron.Session }),
-  },
-  protocol: electron.protocol,
-  ipcMain: electron.ipcMain,
-  safeStorage: electron.safeStorage,
-  screen: electron.screen,
-  nativeTheme: electron.nativeTheme,
-  dialog: {
-    showErrorBox: electron.dialog.showErrorBox,
-    showMessageBox: options => electron.dialog.showMessageBox(options),
-    showSaveDialog: (window, options) => electron.dialog.showSaveDialog(window as electron.BrowserWindow, options),
-  },
-  shell: electron.shell,
-  Menu: electron.Menu,
-  createTray: image => new electron.Tray(image as electron.NativeImage),
-  nativeImage: electron.nativeImage,
-  Notification: electron.Notification,
-  clipboard: electron.clipboard,
-  ClipboardItem: electron.ClipboardItem,
-  updater: process.platform === 'linux' ? null : electron.autoUpdater,
-  powerMonitor: electron.powerMonitor,
-  globalShortcut: electron.globalShortcut,
-  ShareMenu: electron.ShareMenu,
-  systemPreferences: electron.systemPreferences,
+if (startsToolAdapter(process.argv)) {
+  useProfileForOnce(app)
+  app.disableHardwareAcceleration()
+  app.dock?.hide()
+  void runToolAdapter(code => app.exit(code))
+} else {
+  // Electron isn't ready before this module has ended, and much has to be said before that.
+  const { startOnElectron } = await import('./electronApp.ts')
+  startOnElectron(import.meta.dirname)
 }
-
-const build = import.meta.dirname
-startDesktop(platform, {
-  pages: join(build, 'dist'),
-  preload: join(build, 'preload.cjs'),
-  resources: join(build, '..', 'resources'),
-})

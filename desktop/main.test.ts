@@ -25,7 +25,8 @@ afterEach(() => {
 
 function start(options: Parameters<typeof createFakePlatform>[0] = {}) {
   const fake = createFakePlatform({ userData: profile, ...options })
-  startDesktop(fake.platform, { pages: '/pages', preload: '/build/preload.cjs', resources: '/resources' })
+  const build = { preload: '/build/preload.cjs', program: '/build/app.js' }
+  startDesktop(fake.platform, { pages: '/pages', ...build, resources: '/resources' })
   return {
     ...fake,
     async becomeReady() {

@@ -8,6 +8,7 @@ import { APP_USER_MODEL_ID, LINK_SCHEME, UPDATE_FEED } from '../common/settings.
 import { createAbsentControllers } from './absent.ts'
 import { createAccounts } from './accounts/accounts.ts'
 import { activeAccount } from './accounts/state.ts'
+import { createArtifactTools, startToolThread } from './artifactTools.ts'
 import { createAttachments } from './attachments.ts'
 import { createScreenshots } from './capture/screenshots.ts'
 import { installScreenShare } from './capture/screenShare.ts'
@@ -34,7 +35,6 @@ import { createBadge } from './system/badge.ts'
 import { createNotifications, type NotificationNews } from './system/notifications.ts'
 import { createTrayItem } from './system/tray.ts'
 import { createVault } from './system/vault.ts'
-import { runToolAdapter } from './toolAdapter.ts'
 import { createAppMenu } from './window/appMenu.ts'
 import { createMainWindow } from './window/mainWindow.ts'
 import { createPageBridge } from './window/pageBridge.ts'
@@ -46,17 +46,14 @@ export type DesktopPaths = {
   pages: string
   /** The built bridge script, `preload.cjs`. The build stamp and the screen picker's folder lie beside it. */
   preload: string
+  /** The built program, which agents start for its tools. The thread that runs them lies beside it. */
+  program: string
   /** The folder of icons and sounds. */
   resources: string
 }
 
 /** Starts the desktop process. Call it in the first turn of the program, before the platform is ready. */
 export function startDesktop(platform: Platform, paths: DesktopPaths): void {
-  if (process.argv.includes('--zelto-artifacts-mcp')) void runToolAdapter(platform.app)
-  else startApp(platform, paths)
-}
-
-function startApp(platform: Platform, paths: DesktopPaths): void {
   const { app } = platform
   const { pages, devServer, profile, ownProfile } = readLaunch(app, paths.pages, process.env)
   const problem = profileProblem(profile)
@@ -81,6 +78,15 @@ function startApp(platform: Platform, paths: DesktopPaths): void {
   const preferences = createPreferences(join(profile, 'preferences.json'), log)
   const controllers = {
     ...createAbsentControllers(),
+    artifacts: createArtifactTools({
+      platform,
+      accounts: () => accounts,
+      chat: () => chat,
+      profile,
+      program: paths.program,
+      startThread: startToolThread(join(dirname(paths.program), 'toolThread.js')),
+      log,
+    }),
     room: createRoomWindow({
       platform,
       preload: paths.preload,

@@ -36,7 +36,6 @@ export interface PlatformApp extends Emitter<AppEvents> {
   getPath(name: 'userData' | 'sessionData' | 'downloads' | 'home' | 'temp'): string
   setPath(name: 'userData', path: string): void
   setName(name: string): void
-  disableHardwareAcceleration(): void
   setAboutPanelOptions(options: { applicationName: string; applicationVersion: string; version: string }): void
   requestSingleInstanceLock(): boolean
   setAsDefaultProtocolClient(scheme: string): boolean

@@ -116,6 +116,7 @@ export function pageHost(): Host {
         const token = await bridge.artifactStage(html, title)
         return { address: `zelto-artifact://${token}/index.html`, release: () => void bridge.artifactRelease(token) }
       },
+      connectArtifactAgent: () => bridge.artifactConnectKiro(),
       // Desktops on Linux have no common page for it.
       ...(bridge.platform !== 'linux' && { openNotificationSettings: () => void bridge.notificationSettings() }),
       async testNotification() {

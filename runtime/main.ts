@@ -1,49 +1,9 @@
-/** The app on an installed Chromium: puts the platform together and hands it to the desktop process. */
-import { join } from 'node:path'
-import { startDesktop } from '../desktop/main.ts'
-import { version } from '../package.json'
-import { createPlatform } from './engine/platform.ts'
-import { ensureDisplay } from './machine/display.ts'
-import { workspaceHosts } from './network/hosts.ts'
+/** The program on an installed Chromium: the app, or the tools for an agent that started it. */
+import { runToolAdapter, startsToolAdapter } from '../desktop/toolAdapter.ts'
 
-try {
-  const platform = createPlatform({
-    argv: process.argv,
-    version,
-    isPackaged: false,
-    hosts: workspaceHosts(process.env.ZELTO_WORKSPACE),
-    ensureDisplay,
-    // Its packages are read while the engine starts.
-    openSecureStorage: async profile => (await import('./machine/secureStorage.ts')).openSecureStorage(profile),
-    exit: code => process.exit(code),
-  })
-  endWith(platform.app)
-  const build = import.meta.dirname
-  startDesktop(platform, {
-    pages: join(build, 'dist'),
-    preload: join(build, 'preload.cjs'),
-    resources: join(build, '..', 'resources'),
-  })
-} catch (error) {
-  console.error(error instanceof Error ? error.message : error)
-  process.exit(1)
-}
-
-/** Ends the app when it is asked to, or when whoever started it has ended. */
-function endWith(app: { quit(): void; exit(code: number): void }): void {
-  let asked = false
-  const end = () => {
-    if (asked) return app.exit(1)
-    asked = true
-    app.quit()
-    // A page that hangs must not keep the app alive.
-    setTimeout(() => app.exit(1), 5000).unref()
-  }
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
-  // A TERM to `npm start` doesn't reach this process; it only gets another parent.
-  const parent = process.ppid
-  setInterval(() => {
-    if (process.ppid === parent || asked) return
-    end()
-  }, 500).unref()
+if (startsToolAdapter(process.argv)) {
+  void runToolAdapter(code => process.exit(code))
+} else {
+  const { startOnChromium } = await import('./chromiumApp.ts')
+  startOnChromium(import.meta.dirname)
 }

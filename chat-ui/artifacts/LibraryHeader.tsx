@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo, useState, type ReactNode } from 'react'
 import { isArchivedItem, itemsInOrder, productFacets } from '../../chat-core/artifacts/browsing.ts'
 import { libraryErrorPlacement, needsArtifactsFolder } from '../../chat-core/artifacts/state.ts'
 import { disambiguateSpaceNames } from '../../chat-core/drive/spaces.ts'
@@ -9,6 +9,7 @@ import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { ArtifactShelf } from './ArtifactShelf.tsx'
 import styles from './artifacts.module.css'
+import { useAgentConnection } from './useAgentConnection.ts'
 
 /** What stands above the pages: what can be done with the library, and what narrows it. */
 export function LibraryHeader({ query, onQuery, onOpen }: {
@@ -18,6 +19,7 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
 }) {
   const error = useArtifacts(state => libraryErrorPlacement(state).header)
   const isNarrowed = useArtifacts(state => state.preferences.product !== null) || query.trim() !== ''
+  const agent = useAgentConnection()
   return (
     <>
       <SectionTitleBar title="Artifacts" />
@@ -25,7 +27,9 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
         <Text as="p" size="secondary" tone="muted">
           Planer, design og interaktive sider. Lagret i Zelto Drive og tilgjengelig på tvers av AI-verktøyene dine.
         </Text>
-        <Actions />
+        <Actions>
+          <PillButton label="Koble til Kiro" disabled={agent.busy} onPress={() => void agent.connect()} />
+        </Actions>
         <SearchField
           aria-label="Søk i artifacts"
           placeholder="Søk etter tittel, mappe eller rom"
@@ -36,12 +40,13 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
         <ProductFacetChips />
         {!isNarrowed && <Shelves onOpen={onOpen} />}
         <ErrorLine text={error} />
+        {agent.text && <Text as="p" size="secondary" role="alert">{agent.text}</Text>}
       </div>
     </>
   )
 }
 
-function Actions() {
+function Actions({ children }: { children: ReactNode }) {
   const { artifacts } = useStores()
   const isLoading = useArtifacts(state => state.loading)
   const view = useArtifacts(state => state.preferences.view)
@@ -74,6 +79,7 @@ function Actions() {
           onPress={() => setPreferences({ archived: !archived })}
         />
       )}
+      {children}
       <NewFolder />
     </div>
   )

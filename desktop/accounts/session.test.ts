@@ -31,6 +31,7 @@ beforeEach(() => {
   network = createFakeSessions(request => answerIdentity(/session-token=([^;]+)/.exec(cookiesOf(request))?.[1] ?? ''))
   followers = {
     ...createAbsentControllers(),
+    artifacts: { reset() {} },
     artifactHost: { clear() {} },
     portal: { accountChanged() {}, end() {}, forget: async () => {} },
     room: { close() {} },

@@ -8,6 +8,7 @@ import type { ArtifactHost } from '../../artifacts/host.ts'
 import type { SavedAccount, SavedSession } from '../../common/records.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import type { AbsentControllers } from '../absent.ts'
+import type { ArtifactTools } from '../artifactTools.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
 import type { RoomWindow } from '../meetings/roomWindow.ts'
@@ -20,8 +21,10 @@ import type { SeedAccount } from './seeding.ts'
 import { activeAccount, sameAccount, type AccountsState } from './state.ts'
 
 /** What follows the accounts. */
-export type Followers = Pick<AbsentControllers, 'artifacts' | 'meeting' | 'drive' | 'linkedFolder'> & {
+export type Followers = Pick<AbsentControllers, 'meeting' | 'drive' | 'linkedFolder'> & {
   portal: Pick<Portal, 'accountChanged' | 'end' | 'forget'>
+  /** The tools that agents outside use on the open account. */
+  artifacts: Pick<ArtifactTools, 'reset'>
   /** The pages that frames of the app show. */
   artifactHost: Pick<ArtifactHost, 'clear'>
   room: Pick<RoomWindow, 'close'>

@@ -28,7 +28,6 @@ export type AppOptions = {
 export class App extends EventEmitter<AppEvents> implements PlatformApp {
   readonly isPackaged: boolean
   readonly commandLine: { hasSwitch(name: string): boolean; getSwitchValue(name: string): string }
-  usesGraphicsHardware = true
   unread = 0
   #options: AppOptions
   #name = 'zelto-chat'
@@ -78,10 +77,6 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
 
   setPath(_name: 'userData', path: string): void {
     this.#userData = path
-  }
-
-  disableHardwareAcceleration(): void {
-    this.usesGraphicsHardware = false
   }
 
   /** There is no such panel here. */

@@ -303,7 +303,6 @@ function runFlags(app: App): string[] {
     ...CAPTURE_FLAGS,
     ...mediaFlags(app),
     ...(port ? [`--remote-debugging-port=${port}`] : []),
-    ...(app.usesGraphicsHardware ? [] : ['--disable-gpu']),
   ]
 }
 

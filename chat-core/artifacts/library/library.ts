@@ -261,6 +261,7 @@ export function createArtifactLibrary(options: LibraryOptions) {
 
   return {
     ...pages,
+    existingArtifact,
     ...saving,
     ...createArchiving({ places, merging, move: pages.move, createFolder: pages.createFolder }),
     merging,

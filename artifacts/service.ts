@@ -1,0 +1,182 @@
+/**
+ * Where agents outside reach the artifact tools: a server on this machine alone, for whoever holds a key. A key belongs
+ * to the account and company for which the person gave it, and ends with them.
+ */
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { conflict } from '../chat-core/artifacts/document/fields.ts'
+import { failureOf, type FromThread, type ToThread } from './threadMessages.ts'
+import type { ToolNews } from './toolCalls.ts'
+
+export type ArtifactService = Awaited<ReturnType<typeof createArtifactService>>
+
+/** What an agent's program starts, and what that program needs to know. */
+export type Grant = { command: string; args: string[]; connection: { url: string; token: string } }
+
+/** The thread that runs the tools. */
+export type ToolThread = {
+  postMessage(message: ToThread, transfer?: readonly Transferable[]): void
+  on(event: 'message', listener: (message: FromThread) => void): unknown
+  on(event: 'error', listener: (error: Error) => void): unknown
+  terminate(): unknown
+}
+
+type Options = {
+  startThread: () => ToolThread
+  /** One call to the server, as the person who is signed in. */
+  request: (path: string, init: { method: string; headers: Headers; body?: ArrayBuffer }) => Promise<Response>
+  /** Whose pages the tools work on. Every change of it ends what was begun before. */
+  context: () => { company?: string }
+  /** Throws while nobody is signed in. */
+  authorize: () => void
+  notify: (news: ToolNews) => void
+  command: string
+  adapter: string[]
+}
+
+const LARGEST_CALL = 32 * 1024 * 1024
+const changedText = 'Kontoen er endret.'
+const reconnectText = `${changedText} Trykk «Koble til Kiro» under Artifacts i Zelto Chat, og start agenten på nytt.`
+
+type Key = { label: string; hash: Buffer; context: string }
+type Call = { context: string; finish: (answer: Uint8Array) => void }
+
+export async function createArtifactService(options: Options) {
+  const { startThread, request, context, authorize, notify, command, adapter } = options
+  let keys: Key[] = []
+  let thread: ToolThread | null = null
+  const calls = new Map<number, Call>()
+  let callCount = 0
+
+  const server = createServer((asked, answer) => void serve(asked, answer))
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  async function serve(asked: IncomingMessage, answer: ServerResponse): Promise<void> {
+    const send = (status: number, body: Uint8Array | string) =>
+      void answer.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' }).end(body)
+    // A page in a browser can reach this port too, under any name that leads here.
+    if (asked.headers.origin !== undefined || asked.headers.host !== host) return send(403, '{}')
+    if (asked.method !== 'POST' || asked.url !== '/call') return send(404, '{}')
+    try {
+      authorize()
+      const key = keyOf(asked.headers.authorization)
+      if (!key || key.context !== contextNow()) throw new Error(reconnectText)
+      send(200, await run(await readBody(asked), key))
+    } catch (error) {
+      send(200, JSON.stringify({ error: failureOf(error) }))
+    }
+  }
+
+  const contextNow = () => JSON.stringify(context())
+
+  function keyOf(header = ''): Key | undefined {
+    const hash = hashOf(header.replace(/^Bearer /, ''))
+    return keys.find(key => timingSafeEqual(key.hash, hash))
+  }
+
+  function run(body: Uint8Array<ArrayBuffer>, key: Key): Promise<Uint8Array> {
+    const id = ++callCount
+    const { company = '' } = context()
+    return new Promise(finish => {
+      calls.set(id, { context: key.context, finish })
+      thread ??= openThread()
+      thread.postMessage({ kind: 'call', id, body, company }, [body.buffer])
+    })
+  }
+
+  function openThread(): ToolThread {
+    const opened = startThread()
+    opened.on('message', message => {
+      if (message.kind === 'request') return void ask(opened, message)
+      const call = calls.get(message.id)
+      if (!call) return
+      calls.delete(message.id)
+      if (message.news) notify(message.news)
+      call.finish(message.answer)
+    })
+    // It may have run out of memory. The next call starts another one.
+    opened.on('error', error => {
+      if (thread === opened) endCalls(`Verktøyet stoppet: ${error.message}`)
+    })
+    return opened
+  }
+
+  /** Whatever an agent began ends with the account that it began on, also when the same one comes back. */
+  async function ask(asking: ToolThread, asked: FromThread & { kind: 'request' }): Promise<void> {
+    const { id, request: number, path, method, headers: given, body: sent } = asked
+    const checkContext = () => {
+      authorize()
+      if (calls.get(id)?.context !== contextNow()) throw new Error(changedText)
+    }
+    try {
+      checkContext()
+      const answer = await request(path, { method, headers: new Headers(given), body: sent })
+      const { status, body } = answer
+      try {
+        checkContext()
+      } catch (error) {
+        void body?.cancel().catch(() => undefined)
+        throw error
+      }
+      // Bytes arrive decoded, whatever length the server told.
+      const headers = [...answer.headers].filter(([name]) => name !== 'content-encoding' && name !== 'set-cookie')
+      asking.postMessage({ kind: 'response', request: number, status, headers, body }, body ? [body] : [])
+    } catch (error) {
+      asking.postMessage({ kind: 'failed', request: number, failure: failureOf(error) })
+    }
+  }
+
+  function endCalls(message: string): void {
+    const answer = new TextEncoder().encode(JSON.stringify({ error: { message } }))
+    for (const { finish } of calls.values()) finish(answer)
+    calls.clear()
+    void thread?.terminate()
+    thread = null
+  }
+
+  function revoke(): void {
+    keys = []
+    endCalls(reconnectText)
+  }
+
+  return {
+    /** A new key, in place of the one that this label had. */
+    grant(label: string): Grant {
+      const token = randomBytes(32).toString('base64url')
+      keys = [...keys.filter(key => key.label !== label), { label, hash: hashOf(token), context: contextNow() }]
+      return { command, args: adapter, connection: { url: `http://${host}/call`, token } }
+    },
+    revoke,
+    close(): void {
+      revoke()
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+/** Of one length, whatever somebody sends. */
+const hashOf = (token: string) => createHash('sha256').update(token).digest()
+
+/** Reads to the end also what is too much, or the sender would never see the answer. */
+async function readBody(asked: IncomingMessage): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of asked as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size <= LARGEST_CALL) chunks.push(chunk)
+    else chunks.length = 0
+  }
+  if (size > LARGEST_CALL) throw conflict('Kallet er for stort: høyst 32 MiB.', { code: 'too_large' })
+  const body = new Uint8Array(size)
+  let at = 0
+  for (const chunk of chunks) {
+    body.set(chunk, at)
+    at += chunk.length
+  }
+  return body
+}

@@ -1,0 +1,54 @@
+/** The app on Electron: hands its own objects to the desktop process. The compiler proves that they fit. */
+import { join } from 'node:path'
+import * as electron from 'electron'
+import { startDesktop } from './main.ts'
+import type { Platform } from './platform.ts'
+
+const platform: Platform = {
+  os: process.platform,
+  versions: {
+    runtime: `Electron ${process.versions.electron}`,
+    engine: `Chromium ${process.versions.chrome}`,
+    script: `Node ${process.versions.node}`,
+  },
+  app: electron.app,
+  Window: electron.BrowserWindow,
+  EmbeddedView: electron.WebContentsView,
+  session: electron.session,
+  desktopCapturer: electron.desktopCapturer,
+  net: {
+    request: options => electron.net.request({ ...options, session: options.session as electron.Session }),
+  },
+  protocol: electron.protocol,
+  ipcMain: electron.ipcMain,
+  safeStorage: electron.safeStorage,
+  screen: electron.screen,
+  nativeTheme: electron.nativeTheme,
+  dialog: {
+    showErrorBox: electron.dialog.showErrorBox,
+    showMessageBox: options => electron.dialog.showMessageBox(options),
+    showSaveDialog: (window, options) => electron.dialog.showSaveDialog(window as electron.BrowserWindow, options),
+  },
+  shell: electron.shell,
+  Menu: electron.Menu,
+  createTray: image => new electron.Tray(image as electron.NativeImage),
+  nativeImage: electron.nativeImage,
+  Notification: electron.Notification,
+  clipboard: electron.clipboard,
+  ClipboardItem: electron.ClipboardItem,
+  updater: process.platform === 'linux' ? null : electron.autoUpdater,
+  powerMonitor: electron.powerMonitor,
+  globalShortcut: electron.globalShortcut,
+  ShareMenu: electron.ShareMenu,
+  systemPreferences: electron.systemPreferences,
+}
+
+/** `build` is the folder of the built program. */
+export function startOnElectron(build: string): void {
+  startDesktop(platform, {
+    pages: join(build, 'dist'),
+    preload: join(build, 'preload.cjs'),
+    program: join(build, 'electron.js'),
+    resources: join(build, '..', 'resources'),
+  })
+}
