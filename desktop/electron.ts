@@ -1,9 +1,9 @@
 /** The program on Electron: the app, or the tools for an agent that started it. */
 import { app } from 'electron'
-import { runToolAdapter, startsToolAdapter, useProfileForOnce } from './toolAdapter.ts'
+import { runToolAdapter, startsToolAdapter, takePassingProfile } from './toolAdapter.ts'
 
 if (startsToolAdapter(process.argv)) {
-  useProfileForOnce(app)
+  takePassingProfile(app)
   app.disableHardwareAcceleration()
   app.dock?.hide()
   void runToolAdapter(code => app.exit(code))

@@ -22,7 +22,7 @@ export async function runToolAdapter(exit: (code: number) => void): Promise<void
 }
 
 /** For a platform that writes a profile whatever the program does: one of its own, which goes when it ends. */
-export function useProfileForOnce(app: { setPath(name: 'userData', path: string): void }): void {
+export function takePassingProfile(app: { setPath(name: 'userData', path: string): void }): void {
   const profile = mkdtempSync(join(tmpdir(), 'zelto-artifact-mcp-'))
   app.setPath('userData', profile)
   process.once('exit', () => rmSync(profile, { recursive: true, force: true }))
