@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { driveMenuCommand } from '../../chat-core/drive/menu.ts'
+import { postDraft } from '../../chat-core/feed/writing.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { AssistantHost } from '../assistant/panel/AssistantHost.tsx'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
@@ -17,7 +18,7 @@ import { useNavigation, useTabGuard } from '../shell/navigation.ts'
 import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
-import { useAssistant, useChat, useMail, useShell, useStores } from '../stores.tsx'
+import { useAssistant, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
 import { RecordingBar } from '../uploads/RecordingBar.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
@@ -80,7 +81,10 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const activeId = useChat(state => state.activeId)
   const asksNuvra = useAssistant(state => state.active !== null)
   const hasMailOpen = useMail(state => state.activeThread !== null || state.compose !== null)
-  const isReading = tab === 'chats' ? activeId !== null : tab === 'nuvra' ? asksNuvra : tab === 'inbox' && hasMailOpen
+  const hasNewsOpen = useFeed(state => state.thread !== null || postDraft(state) !== null)
+  const isReading = {
+    chats: activeId !== null, inbox: hasMailOpen, news: hasNewsOpen, nuvra: asksNuvra,
+  }[tab as string]
   const navigation = useNavigation()
   useTabGuard(navigation)
   useDestinations(navigation)
