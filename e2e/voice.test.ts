@@ -51,7 +51,10 @@ test('somebody talks with Nuvra beside their work, and sends what she wrote once
   const settings = page.getByRole('heading', { name: 'Innstillinger' }).first()
   await settings.waitFor()
   await panel.getByText('Her er Innstillinger.').waitFor()
-  await field.press('Escape')
+  // Whoever writes to her goes on writing to her.
+  await page.keyboard.type('Takk')
+  expect(await field.inputValue()).toBe('Takk')
+  await page.keyboard.press('Escape')
   await panel.waitFor({ state: 'detached' })
   expect([await isHeard(page), await settings.isVisible()]).toEqual([false, true])
   await page.keyboard.press('Escape')

@@ -6,7 +6,7 @@ import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
 import { shouldSendOnEnter } from '../../chat-core/profile/preferences.ts'
 import { EmojiButton } from '../emoji/EmojiButton.tsx'
-import { classes, IconButton } from '../kit/index.ts'
+import { classes, IconButton, isFocusHeld } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { UploadTray } from '../uploads/UploadTray.tsx'
 import styles from './ComposerInput.module.css'
@@ -73,7 +73,7 @@ export function ComposerInput({
   useEffect(() => {
     // What lies over a window that changes its form keeps the focus.
     const isMoved = focusOn === movedFrom && document.activeElement !== document.body
-    if (focusOn !== undefined && field.current && !isMoved) focusAtEnd(field.current)
+    if (focusOn !== undefined && field.current && !isMoved && !isFocusHeld()) focusAtEnd(field.current)
     return () => {
       movedFrom = focusOn
       queueMicrotask(() => {

@@ -26,7 +26,7 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
     waysBack.set(element, before)
     // Where there is nothing to press, keys still have to scroll.
     if (!element.querySelector(focusable)) element.setAttribute('tabindex', '0')
-    if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
+    if (!element.contains(document.activeElement) && !isFocusHeld()) element.focus({ preventScroll: true })
     return () =>
       // Once the layer is out of the page; whoever took the focus meanwhile keeps it.
       queueMicrotask(() => {
@@ -38,6 +38,12 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
       })
   }, [before, places, content])
 }
+
+/**
+ * Whether somebody writes beside the page, in what carries `data-holds-focus`. What opens in the page meanwhile leaves
+ * them there: the next words aren't meant for it.
+ */
+export const isFocusHeld = () => Boolean(document.activeElement?.closest('[data-holds-focus]'))
 
 /**
  * A press can take away the very button that was pressed. The focus then goes to what came into the box in its place:
