@@ -32,7 +32,16 @@ export default async function measureComposer(): Promise<Measurement[]> {
     await page.locator('textarea').fill(BEGUN)
     for (const name of ['Jeg baker', 'Rydd opp', 'Oversett til Polsk']) await page.getByRole('button', { name }).waitFor()
     const { times, drawn } = await type(page, TEXT)
-    const slow = times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.95)]!
+    const slow = share(times, 0.95)
+    await recordScreen(page)
+    await page.locator('textarea').fill(BEGUN)
+    const recorded = await type(page, TEXT)
+    await page.getByRole('button', { name: 'Avbryt opptaket' }).click()
+    await page.locator('textarea').fill(BEGUN)
+    // Afterwards, since an engine that has typed for a while is faster than a new one. The quick quarter shows least
+    // of what else the machine does.
+    const without = await type(page, TEXT)
+    const ratio = share(recorded.times, 0.25) / share(without.times, 0.25)
     return [
       {
         what: `typing beside ${MANY} conversations and ${MANY} messages`,
@@ -46,11 +55,38 @@ export default async function measureComposer(): Promise<Measurement[]> {
         aim: '0',
         reached: drawn === 0,
       },
+      {
+        what: 'typing while the screen is recorded',
+        value: `${ratio.toFixed(2)} of the script time without; ${recorded.drawn} times the list, a message or a chip`,
+        aim: 'under 1.2, and 0',
+        reached: ratio < 1.2 && recorded.drawn === 0,
+      },
     ]
   } finally {
     await page.context().browser()?.close()
     workspace.close()
   }
+}
+
+/** The value below which this share of the times lies. */
+const share = (times: number[], part: number) => times.toSorted((a, b) => a - b)[Math.floor(times.length * part)]!
+
+/** This engine has no screen, so a picture that moves stands in for it. */
+async function recordScreen(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    navigator.mediaDevices.getDisplayMedia = async () => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 1600, height: 900 })
+      const context = canvas.getContext('2d')!
+      setInterval(() => {
+        context.fillStyle = `hsl(${performance.now() % 360} 50% 50%)`
+        context.fillRect(0, 0, 1600, 900)
+      }, 66)
+      return canvas.captureStream(15)
+    }
+  })
+  await page.getByRole('button', { name: 'Legg ved' }).click()
+  await page.getByRole('menuitem', { name: 'Skjermopptak' }).click()
+  await page.getByRole('toolbar', { name: 'Skjermopptak pågår' }).getByText(/^0:0[1-9]$/).waitFor()
 }
 
 /** Reads up to the first message. */
