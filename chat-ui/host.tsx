@@ -1,6 +1,7 @@
 import { createContext, use, type ReactNode } from 'react'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
 import type { RecordScreen } from '../chat-core/attachments/recording.ts'
+import type { OpenMeetingPage } from '../chat-core/meetings/flows.ts'
 import type { Place } from '../chat-core/text/place.ts'
 import type {
   Appearance, BuildInfo, PortalBounds, PortalState, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
@@ -15,6 +16,7 @@ export type Host = {
   reportCrash?: (error: Error, componentStack: string) => void
   /** Hands an address to the system. Rejects when it can't be opened. */
   openLink: (url: string) => Promise<void>
+  openMeetingPage?: OpenMeetingPage
   /** Takes the person into a meeting. Without it the list of meetings isn't offered. */
   joinMeeting?: (code: string) => void
   copyText?: (text: string) => Promise<void>

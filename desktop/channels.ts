@@ -7,6 +7,7 @@ import type { Screenshots } from './capture/screenshots.ts'
 import type { Log } from './diagnostics/diagnostics.ts'
 import type { Support } from './diagnostics/support.ts'
 import { answerUpdates, type Updates } from './diagnostics/updates.ts'
+import type { MoteWindow } from './meetings/moteWindow.ts'
 import type { RoomWindow } from './meetings/roomWindow.ts'
 import type { Platform } from './platform.ts'
 import { environmentKey } from './policy.ts'
@@ -34,6 +35,7 @@ export function registerChannels(
     controllers: {
       artifacts: Pick<ArtifactTools, 'connectKiro'>
       portal: Portal
+      meeting: MoteWindow
       room: RoomWindow
       screenshots: Screenshots
       updates: Updates
@@ -53,7 +55,7 @@ export function registerChannels(
   const { accounts, attachments, build, chat, controllers, deepLinks, log, news, notifications } = options
   const { platform, preferences, settings, showBadge, support, vault } = options
   const { state, session, keys, browserSignIn } = accounts
-  const { artifacts, portal, room, screenshots, updates } = controllers
+  const { artifacts, meeting, portal, room, screenshots, updates } = controllers
 
   handle('zelto:session:load', () => session.load())
   handle('zelto:session:save', record => session.save(record))
@@ -77,6 +79,7 @@ export function registerChannels(
   handle('zelto:marivent:close', () => portal.close())
   handle('zelto:marivent:signIn', () => portal.signIn())
 
+  handle('zelto:mote:open', address => meeting.open(address))
   handle('zelto:room:open', seat => room.open(seat))
   handle('zelto:room:close', () => {
     room.close()

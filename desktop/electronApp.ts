@@ -30,7 +30,11 @@ const platform: Platform = {
     showSaveDialog: (window, options) => electron.dialog.showSaveDialog(window as electron.BrowserWindow, options),
   },
   shell: electron.shell,
-  Menu: electron.Menu,
+  Menu: {
+    // Only its pictures need to be told what they are.
+    buildFromTemplate: entries => electron.Menu.buildFromTemplate(entries as electron.MenuItemConstructorOptions[]),
+    setApplicationMenu: menu => electron.Menu.setApplicationMenu(menu as electron.Menu | null),
+  },
   createTray: image => new electron.Tray(image as electron.NativeImage),
   nativeImage: electron.nativeImage,
   Notification: electron.Notification,

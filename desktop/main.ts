@@ -20,6 +20,7 @@ import { createUpdates } from './diagnostics/updates.ts'
 import { handleUncaughtErrors, messageOf } from './errors.ts'
 import { profileProblem, readLaunch } from './launch.ts'
 import { createLinks, linkFromArgv, openExternal } from './links.ts'
+import { createMoteWindow } from './meetings/moteWindow.ts'
 import { createRoomWindow } from './meetings/roomWindow.ts'
 import type { Platform } from './platform.ts'
 import { createPortal } from './portal/portal.ts'
@@ -85,6 +86,15 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
       profile,
       program: paths.program,
       startThread: startToolThread(join(dirname(paths.program), 'toolThread.js')),
+      log,
+    }),
+    meeting: createMoteWindow({
+      platform,
+      icon: join(resources, 'icon.png'),
+      jars: () => accounts.jars,
+      account: () => activeAccount(accounts.state.session),
+      onClosed: () => chat.send('zelto:mote:closed', undefined),
+      openExternal: url => openExternal(platform.shell, url),
       log,
     }),
     room: createRoomWindow({
@@ -217,6 +227,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     controllers.artifacts.close()
     quitting = true
     controllers.portal.end()
+    controllers.meeting.close()
     controllers.room.close()
     accounts.browserSignIn.cancel()
     controllers.drive.teardown()

@@ -130,6 +130,8 @@ export interface PlatformSession extends Emitter<SessionEvents> {
   /** Answers pages that ask to capture the screen; with null they get nothing. */
   setDisplayMediaRequestHandler(
     handler: ((request: CaptureRequest, answer: (streams: CaptureStreams | null) => void) => void) | null,
+    /** Where the system has a picker of its own, the handler may be spared. */
+    options?: { useSystemPicker: boolean },
   ): void
 }
 
@@ -146,6 +148,8 @@ export type CaptureRequest = {
   readonly securityOrigin: string
   readonly videoRequested: boolean
   readonly audioRequested: boolean
+  /** Whether the person has just used the page. */
+  readonly userGesture: boolean
 }
 
 /** A screen or a window that can be captured. */
@@ -303,6 +307,8 @@ export type WindowOptions = {
     backgroundThrottling?: boolean
     /** The engine's PDF viewer counts as one. */
     plugins?: boolean
+    /** The session whose cookies the page has, by the name under which `fromPartition` knows it. */
+    partition?: string
     /** Whether sound and pictures play before the person has used the page. */
     autoplayPolicy?: 'no-user-gesture-required'
   }
@@ -386,13 +392,14 @@ export type MenuEntry = {
   /** False: the key is shown, and somebody else acts on it. */
   registerAccelerator?: boolean
   submenu?: MenuEntry[]
+  icon?: PlatformImage
   click?: () => void
 }
 
 export interface PlatformMenu {
   getMenuItemById(id: string): { checked: boolean } | null
-  /** Opens it where the pointer is. */
-  popup(): void
+  /** Opens it where the pointer is. `callback` hears that it has closed, whatever was chosen. */
+  popup(options?: { callback?: () => void }): void
 }
 
 export interface PlatformTray extends Emitter<{ click: []; 'right-click': [] }> {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
-import { vi } from 'vitest'
-import { people, signIn, test } from './support/app.ts'
+import { expect, vi } from 'vitest'
+import { call, fault, people, signIn, test, type Person } from './support/app.ts'
 import { message, openConversation, press, row } from './support/page.ts'
 
 /** Waits until so many pictures move. */
@@ -12,10 +12,10 @@ const seesPictures = (page: Page, count: number) =>
 const hears = (page: Page) =>
   page.waitForFunction(() => [...document.querySelectorAll('audio')].some(audio => audio.currentTime > 0))
 
-/** The window in which the meeting of this app goes on. */
-const meetingWindow = (page: Page) =>
+/** The window in which the meeting of this app goes on; `address` is part of its page's. */
+const meetingWindow = (page: Page, address = '/call.html') =>
   vi.waitFor(() => {
-    const room = page.context().pages().find(one => one.url().endsWith('/call.html'))
+    const room = page.context().pages().find(one => one.url().includes(address))
     if (!room) throw new Error('No meeting window has opened')
     return room
   }, 60_000)
@@ -62,6 +62,25 @@ test('a colleague is called, answers, and both see and hear each other beside th
   await message(jonas, '📞 Tapt anrop — Jonas Berg svarte ikke.').waitFor()
   await leave(alone, 'Avslutt møtet')
   await message(ingrid, '📞 Tapt anrop').waitFor()
+})
+
+test('a call that the app can\'t join goes on on the workspace\'s own page, until its login ends', async ({ openApp }) => {
+  const [ingrid, jonas] = people() as [Person, Person]
+  const { page } = await openApp({ testPicture: true })
+  await signIn(page, ingrid)
+  await page.getByRole('list', { name: 'Samtaler' }).waitFor()
+  await fault({ path: '/join', method: 'POST', status: 503, body: { error: 'Møtet svarer ikke.' }, times: 1 })
+  await call(jonas, ingrid)
+  await press(page, 'Svar')
+
+  const room = await meetingWindow(page, '/s/mote')
+  await seesPictures(room, 1)
+  await page.getByText('Samtale: Møtet svarer ikke.').waitFor()
+  expect(await room.evaluate(() => 'zelto' in window)).toBe(false)
+
+  const devTools = await room.context().newCDPSession(room)
+  await devTools.send('Network.clearBrowserCookies')
+  await Promise.all([room.waitForEvent('close'), room.reload().catch(() => undefined)])
 })
 
 test('somebody books a meeting room for a group, which finds the way there in the conversation', async ({ openApp }) => {

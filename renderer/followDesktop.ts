@@ -29,6 +29,7 @@ export function followDesktop(stores: Stores): () => void {
     }),
     followVault(vault, desktop),
     stores.meetingWindow.follow(desktop),
+    desktop.onMeetingClosed(stores.meetingFlows.hangUpRinging),
     desktop.onNotificationAction(action => void act(action)),
     watchNotifications({
       chat,

@@ -81,6 +81,12 @@ export function pageHost(): Host {
       // The desktop process opens the address itself and refuses the window, so a missing one tells nothing.
       window.open(url, '_blank', 'noopener,noreferrer')
     },
+    async openMeetingPage(baseUrl, { code, company, answer }) {
+      const query = new URLSearchParams({ ...(code && { code }), ...(company && { client: company }), svar: answer })
+      const address = `${baseUrl}/s/mote?${query}`
+      if (!bridge) return openTab(address)
+      if (!(await bridge.openMeeting(address))) throw new Error('Kunne ikke åpne møtevinduet. Logg inn på nytt.')
+    },
     copyText: text => navigator.clipboard.writeText(text),
     copySecret: createSecretCopy({
       write: text => navigator.clipboard.writeText(text),
@@ -131,6 +137,15 @@ export function pageHost(): Host {
       }),
     }),
   }
+}
+
+function openTab(address: string): void {
+  // With `noopener` the answer would be the same for a tab that was blocked.
+  const tab = window.open('', '_blank')
+  if (!tab) throw new Error('Nettleseren blokkerte møtevinduet')
+  tab.opener = null
+  tab.document.head.innerHTML = '<meta name="referrer" content="no-referrer">'
+  tab.location.replace(address)
 }
 
 async function shareText(text: string): Promise<'shared' | 'copied' | 'dismissed'> {

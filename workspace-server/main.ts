@@ -32,7 +32,7 @@ async function start(data: string, wantedPort: number | null) {
 
   const answer = getRequestListener(async (request, { incoming }) => {
     try {
-      return serveGuestPage(request) ?? (await workspace.fetch(request))
+      return serveGuestPage(request, workspace.core.sessions) ?? (await workspace.fetch(request))
     } catch (error) {
       if (!(error instanceof ConnectionCut)) throw error
       incoming.socket.destroy()

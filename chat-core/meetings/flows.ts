@@ -10,6 +10,11 @@ import { refusalText } from './refusals.ts'
 import { isOutgoingRinging, type IncomingCall } from './rings.ts'
 
 export type CallKind = 'audio' | 'video'
+/** Shows a call on the workspace's own meeting page. Rejects with a text for the person. */
+export type OpenMeetingPage = (
+  baseUrl: string,
+  meeting: { code: string; company: string; answer: 'video' | 'lyd' },
+) => Promise<void>
 export type MeetingFlows = ReturnType<typeof createMeetingFlows>
 
 /** The ways into meetings and out of them. Every button that rings somebody leads here; failures stand in the calls' `error`. */
@@ -93,12 +98,20 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
       await (row?.kind === 'direct' ? ring(ref, kind) : openRoom(ref))
     },
 
-    async answer(call: IncomingCall, kind: CallKind): Promise<void> {
+    /** A call that can't be joined here is opened by `openPage`, if there is one; the failure is told all the same. */
+    async answer(call: IncomingCall, kind: CallKind, openPage?: OpenMeetingPage): Promise<void> {
       try {
         await asJoining(async () => {
           const answer = await calls.getState().answer(call)
           if (!answer.ok) throw new Error(answer.reason)
-          await meetings.getState().join(call.code, call.company, { video: kind === 'video' })
+          const { account, code, company } = call
+          const video = kind === 'video'
+          try {
+            await meetings.getState().join(code, company, { video })
+          } catch (failure) {
+            await openPage?.(account.baseUrl, { code, company, answer: video ? 'video' : 'lyd' })
+            throw failure
+          }
         })
       } catch (error) {
         calls.setState({ error: refusalText(error, 'Kunne ikke bli med i samtalen') })
@@ -106,5 +119,6 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     },
 
     leave,
+    hangUpRinging,
   }
 }

@@ -6,6 +6,7 @@ import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
 import { isOutgoingRinging } from '../../chat-core/meetings/rings.ts'
 import { playTones, ringbackTone, ringingTone } from '../../chat-core/meetings/tones.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { useHost } from '../host.tsx'
 import { keyLevelContext, Pressable, Spinner, useFocusInside, useKeys } from '../kit/index.ts'
 import { IncomingCallCard } from '../meetings/IncomingCallCard.tsx'
 import { MeetingBanner } from '../meetings/MeetingBanner.tsx'
@@ -94,6 +95,7 @@ function KeysEnd() {
 
 function IncomingCalls() {
   const { calls, chat, meetingFlows } = useStores()
+  const { openMeetingPage } = useHost()
   const active = useAppActive()
   const isHidden = useRef(!active)
   const { error, incoming, ringSeconds } = useStore(calls)
@@ -129,7 +131,7 @@ function IncomingCalls() {
           call={call}
           ringSeconds={ringSeconds}
           busy={busy}
-          onAnswer={(kind: CallKind) => void act(() => meetingFlows.answer(call, kind))}
+          onAnswer={(kind: CallKind) => void act(() => meetingFlows.answer(call, kind, openMeetingPage))}
           onDecline={() => void act(() => calls.getState().decline(call))}
         />
       )}

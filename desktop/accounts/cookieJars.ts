@@ -16,10 +16,13 @@ export function createCookieJars(sessions: PlatformSessions) {
   return {
     signIn: (baseUrl: string): PlatformSession =>
       sessions.fromPartition(`persist:zelto-chat-${environmentKey(baseUrl)}`),
-    account: (account: SavedAccount): PlatformSession =>
-      sessions.fromPartition(`persist:zelto-account-${createHash('sha256').update(accountId(account)).digest('hex')}`),
+    account: (account: SavedAccount): PlatformSession => sessions.fromPartition(accountPartition(account)),
   }
 }
+
+/** What the platform calls the jar of an account. */
+export const accountPartition = (account: SavedAccount): string =>
+  `persist:zelto-account-${createHash('sha256').update(accountId(account)).digest('hex')}`
 
 export async function holdsSession(jar: PlatformSession, baseUrl: string): Promise<boolean> {
   return (await jar.cookies.get({ url: baseUrl })).some(cookie => isSessionCookie(cookie.name))

@@ -34,6 +34,7 @@ beforeEach(() => {
     artifacts: { reset() {} },
     artifactHost: { clear() {} },
     portal: { accountChanged() {}, end() {}, forget: async () => {} },
+    meeting: { close() {}, keepOnlyFor() {} },
     room: { close() {} },
     notifications: { forget() {} },
   }

@@ -11,6 +11,7 @@ import type { AbsentControllers } from '../absent.ts'
 import type { ArtifactTools } from '../artifactTools.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
+import type { MoteWindow } from '../meetings/moteWindow.ts'
 import type { RoomWindow } from '../meetings/roomWindow.ts'
 import { normalizeSession } from '../policy.ts'
 import type { Portal } from '../portal/portal.ts'
@@ -21,12 +22,13 @@ import type { SeedAccount } from './seeding.ts'
 import { activeAccount, sameAccount, type AccountsState } from './state.ts'
 
 /** What follows the accounts. */
-export type Followers = Pick<AbsentControllers, 'meeting' | 'drive' | 'linkedFolder'> & {
+export type Followers = Pick<AbsentControllers, 'drive' | 'linkedFolder'> & {
   portal: Pick<Portal, 'accountChanged' | 'end' | 'forget'>
   /** The tools that agents outside use on the open account. */
   artifacts: Pick<ArtifactTools, 'reset'>
   /** The pages that frames of the app show. */
   artifactHost: Pick<ArtifactHost, 'clear'>
+  meeting: Pick<MoteWindow, 'close' | 'keepOnlyFor'>
   room: Pick<RoomWindow, 'close'>
   /** Closes the notifications of an account; without one, all of them. */
   notifications: { forget(account?: SavedAccount): void }

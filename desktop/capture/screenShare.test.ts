@@ -11,7 +11,13 @@ function install(os: NodeJS.Platform = 'linux') {
   const fake = createFakePlatform({ os })
   installScreenShare({ platform: fake.platform, preload: '/preload.cjs', parent: () => null, log: () => '' })
   const { capture } = fake.platform.session.defaultSession as FakeSession
-  const request = { frame: { parent: null }, securityOrigin: 'zelto://app/', videoRequested: true, audioRequested: true }
+  const request = {
+    frame: { parent: null },
+    securityOrigin: 'zelto://app/',
+    videoRequested: true,
+    audioRequested: true,
+    userGesture: true,
+  }
   const share = (changes: Partial<CaptureRequest> = {}) =>
     new Promise<CaptureStreams | null>(answer => capture!({ ...request, ...changes }, answer))
   /** Once the picker for a request is open. */

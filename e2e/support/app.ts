@@ -74,10 +74,23 @@ export function people(): Person[] {
 
 /** Makes the workspace misbehave; answers how to end that. */
 export async function fault(rule: Fault) {
-  const { control } = JSON.parse(readFileSync(join(workspace, 'server.json'), 'utf8')) as { control: number }
-  const address = `http://127.0.0.1:${control}/faults`
-  await fetch(address, { method: 'POST', body: JSON.stringify(rule), headers: { 'content-type': 'application/json' } })
-  return () => fetch(address, { method: 'DELETE' })
+  await control('/faults', rule)
+  return () => fetch(controlAddress('/faults'), { method: 'DELETE' })
+}
+
+/** Rings somebody as a colleague who has no app open. */
+export const call = (from: Person, to: Person) => control('/calls', { from: from.email, to: to.email })
+
+const control = (path: string, body: object) =>
+  fetch(controlAddress(path), {
+    method: 'POST',
+    body: JSON.stringify(body),
+    headers: { 'content-type': 'application/json' },
+  })
+
+function controlAddress(path: string): string {
+  const server = JSON.parse(readFileSync(join(workspace, 'server.json'), 'utf8')) as { control: number }
+  return `http://127.0.0.1:${server.control}${path}`
 }
 
 export async function signIn(page: Page, { email, password }: Person): Promise<void> {

@@ -14,9 +14,11 @@ export type BlankPage = {
   windowId: number
   /** Closes the window without asking its page. */
   close(): Promise<unknown>
+  /** Only for a page that shares nothing with the others. */
+  apart?: { browser: DevToolsSession; browserContextId: string }
 }
 
-type NewPage = { targetId: string; url: string; openerId?: string }
+type NewPage = { targetId: string; url: string; openerId?: string; browserContextId?: string }
 
 export type Display = { workArea: Rectangle }
 
@@ -28,6 +30,8 @@ export interface Engine {
   readonly displays: Display[]
   readonly prefersDark: boolean
   openPage(): Promise<BlankPage>
+  /** Opens one with cookies and storage of its own, which go with it. */
+  openPageApart(): Promise<BlankPage>
   /** Closes it and waits until it has written its storage. */
   close(): Promise<void>
 }
@@ -94,9 +98,9 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
   const browser = connectDevTools(browserProcess.stdio[3] as Writable, browserProcess.stdio[4] as Readable)
 
   const opened = new Map<string, (page: BlankPage) => void>()
-  const awaitPage = (page: number) =>
+  const awaitPage = (mark: string) =>
     new Promise<BlankPage>((resolve, reject) => {
-      opened.set(`#${page}`, resolve)
+      opened.set(mark, resolve)
       void exited.then(() => reject(new Error(reasonOfEnd(complaints))))
     })
 
@@ -105,8 +109,8 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
     if (targetInfo.type === 'page') receivePage(browser.session(sessionId), targetInfo).catch(() => {})
   })
 
-  async function receivePage(session: DevToolsSession, { targetId, url, openerId }: NewPage) {
-    const mark = /^data:text\/html,.*(#\d+)$/.exec(url)?.[1] ?? ''
+  async function receivePage(session: DevToolsSession, { targetId, url, openerId, browserContextId = '' }: NewPage) {
+    const mark = /^data:text\/html,.*(#\d+)$/.exec(url)?.[1] ?? browserContextId
     const take = opened.get(mark)
     opened.delete(mark)
     if (!take) {
@@ -119,7 +123,7 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
     take({ session, targetId, windowId, close: () => browser.send('Target.closeTarget', { targetId }) })
   }
 
-  const firstPage = awaitPage(1)
+  const firstPage = awaitPage('#1')
   browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }).catch(() => {})
   let spare: BlankPage | null = await firstPage
   let lastPage = 1
@@ -141,10 +145,20 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
         return first
       }
       const page = ++lastPage
-      const result = awaitPage(page)
+      const result = awaitPage(`#${page}`)
       // The running engine takes this launch over, window and all, and the new process ends.
       spawn(executable, [...common, `--app=${blankAddress(page)}`], { stdio: 'ignore' }).on('error', console.error)
       return result
+    },
+    async openPageApart() {
+      const { browserContextId } = await browser.send<{ browserContextId: string }>('Target.createBrowserContext')
+      const opening = awaitPage(browserContextId)
+      await browser.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true })
+      const page = await opening
+      void page.session.ended.then(() =>
+        browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {}),
+      )
+      return { ...page, apart: { browser, browserContextId } }
     },
     async close() {
       void browser.send('Browser.close').catch(() => {})

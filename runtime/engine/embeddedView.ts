@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events'
 import type {
-  Cookie,
   EmbeddedContents,
   EmbeddedEvents,
   EmbeddedView,
@@ -8,6 +7,7 @@ import type {
   WebContents,
 } from '../../desktop/platform.ts'
 import type { NetworkSession } from '../network/sessions.ts'
+import { fromEngine, toEngine, type EngineCookie } from './engineCookies.ts'
 import { preventable } from './events.ts'
 import type { ViewInput } from './frameView.ts'
 import { decidePermissions } from './permissions.ts'
@@ -182,40 +182,3 @@ export class ViewContents extends EventEmitter<EmbeddedEvents> implements Embedd
     this.#page.then(work).catch(() => {})
   }
 }
-
-type EngineCookie = {
-  name: string
-  value: string
-  /** With a dot before it, its subdomains are meant too. */
-  domain: string
-  path: string
-  /** -1 for those that end with the engine. */
-  expires: number
-  httpOnly: boolean
-  secure: boolean
-  sameSite?: 'Strict' | 'Lax' | 'None'
-}
-
-const SAME_SITE = { strict: 'Strict', lax: 'Lax', no_restriction: 'None', unspecified: undefined } as const
-
-function toEngine({ name, value, domain = '', path = '/', secure, httpOnly, expirationDate, sameSite }: Cookie) {
-  const host = domain.replace(/^\./, '')
-  const own = domain === host ? { url: `https://${host}${path}` } : { domain }
-  return { name, value, path, secure, httpOnly, expires: expirationDate, sameSite: SAME_SITE[sameSite], ...own }
-}
-
-function fromEngine({ name, value, domain, path, expires, httpOnly, secure, sameSite }: EngineCookie) {
-  const host = domain.replace(/^\./, '')
-  return {
-    url: `https://${host}${path}`,
-    name,
-    value,
-    path,
-    httpOnly,
-    secure,
-    ...(domain !== host && { domain }),
-    ...(expires > 0 && { expirationDate: expires }),
-    sameSite: ({ Strict: 'strict', Lax: 'lax', None: 'no_restriction' } as const)[sameSite!] ?? 'unspecified',
-  }
-}
-

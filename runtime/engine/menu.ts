@@ -29,13 +29,15 @@ let lastId = 0
 export class Menu implements PlatformMenu {
   #items: Item[]
   #popup: (menu: Menu) => void
+  #closed: (() => void) | undefined
 
   constructor(entries: MenuEntry[], world: { perform: (role: MenuRole) => void; popup: (menu: Menu) => void }) {
     this.#popup = world.popup
     this.#items = toItems(entries, world.perform)
   }
 
-  popup(): void {
+  popup({ callback }: Parameters<PlatformMenu['popup']>[0] = {}): void {
+    this.#closed = callback
     this.#popup(this)
   }
 
@@ -52,8 +54,14 @@ export class Menu implements PlatformMenu {
     }
   }
 
-  /** Does what the person chose. */
+  /** Does what the person chose; no entry has the number 0. */
   choose(id: number): void {
+    this.#act(id)
+    this.#closed?.()
+    this.#closed = undefined
+  }
+
+  #act(id: number): void {
     const item = this.#find(item => item.id === id)
     if (!item?.enabled) return
     if (item.type === 'checkbox' || item.type === 'radio') check(item, item.type === 'radio' || !item.checked)

@@ -11,6 +11,11 @@ export function createMenuView() {
   let keys: MenuKey[] = []
   let close = () => {}
   let pointer = { x: 0, y: 0 }
+  const follow = (event: MouseEvent) => {
+    pointer = { x: event.clientX, y: event.clientY }
+  }
+  // A menu may also answer a button of the page.
+  addEventListener('pointerdown', follow, true)
 
   const css = `
     :host { all: initial; position: fixed; inset: 0; z-index: 2147483647; border: 0; padding: 0; width: auto; height: auto;
@@ -54,15 +59,15 @@ export function createMenuView() {
       items.forEach((item, at) => item.classList.toggle('current', at === index))
       items[index]?.scrollIntoView({ block: 'nearest' })
     }
-    const take = (item: HTMLElement | undefined) => {
+    const take = (item?: HTMLElement) => {
       close()
-      if (item) choose(Number(item.dataset.id))
+      choose(Number(item?.dataset.id ?? 0))
     }
     // The focus stays where it is: the menu may be about the text that the person has marked there.
     const press = (event: Event) => {
       event.preventDefault()
       event.stopPropagation()
-      if (!event.composedPath().includes(panel)) close()
+      if (!event.composedPath().includes(panel)) take()
     }
     const release = (event: MouseEvent) => {
       event.preventDefault()
@@ -76,13 +81,13 @@ export function createMenuView() {
       if (event.key === 'ArrowDown') mark((current + 1) % items.length)
       else if (event.key === 'ArrowUp') mark((current <= 0 ? items.length : current) - 1)
       else if (event.key === 'Enter' || event.key === ' ') take(items[current])
-      else if (event.key === 'Escape' || event.key === 'Tab') close()
+      else if (event.key === 'Escape' || event.key === 'Tab') take()
     }
     host.addEventListener('mousedown', press)
     host.addEventListener('click', release)
     host.addEventListener('pointermove', hover)
     addEventListener('keydown', type, true)
-    const leave = () => close()
+    const leave = () => take()
     addEventListener('blur', leave)
     close = () => {
       removeEventListener('keydown', type, true)
@@ -143,7 +148,7 @@ export function createMenuView() {
     /** Opens a menu where the person has just clicked. */
     openHere: (items: DrawnItem[], choose: (id: number) => void) => open([items], pointer, choose),
     contextOf(event: MouseEvent) {
-      pointer = { x: event.clientX, y: event.clientY }
+      follow(event)
       return describe(event)
     },
     /** Acts on a key that nothing in the page has used. Answers whether it did. */

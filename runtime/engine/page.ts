@@ -18,7 +18,7 @@ export type PageMessage =
   /** The person chose an entry of a menu. */
   | { type: 'menuItem'; id: number }
   /** The page wants to capture the screen; it waits for the answer to `call`. */
-  | { type: 'capture'; call: number; video: boolean; audio: boolean }
+  | { type: 'capture'; call: number; video: boolean; audio: boolean; userGesture: boolean }
   /** How much the page covers, in its own pixels. */
   | { type: 'size'; size: { width: number; height: number } }
   /** The person did something in a view above the page. */
@@ -244,7 +244,8 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
     if (!window.MediaDevices) return
     const capture = MediaDevices.prototype.getDisplayMedia
     MediaDevices.prototype.getDisplayMedia = async function ({ video = true, audio = false, ...options } = {}) {
-      const wants = { video: Boolean(video), audio: Boolean(audio) }
+      const { isActive: userGesture } = navigator.userActivation
+      const wants = { video: Boolean(video), audio: Boolean(audio), userGesture }
       const allowed = await call('capture', number => ({ type: 'capture', call: number, ...wants }))
       if (!allowed) throw new DOMException('Permission denied', 'NotAllowedError')
       try {

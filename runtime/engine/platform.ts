@@ -153,13 +153,14 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     return booted
   }
 
-  function windowWorld(): WindowWorld {
+  /** With a partition the window's page has that session's cookies, and nothing of the app's own pages. */
+  function windowWorld(partition?: string): WindowWorld {
     const { engine, helper, schemeServer, sessions } = machine()
     return {
       addresses,
       schemeServer,
-      session: sessions.defaultSession,
-      openPage: engine.openPage,
+      session: partition ? sessions.fromPartition(partition) : sessions.defaultSession,
+      openPage: partition ? engine.openPageApart : engine.openPage,
       workArea: () => engine.displays[0]!.workArea,
       setZoomFactor: helper.setZoomFactor,
       colorSchemeChanged: isDark => theme.systemChanged(isDark),
@@ -210,7 +211,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     app,
     Window: class extends BrowserWindow {
       constructor(options: WindowOptions) {
-        super(windowWorld(), options)
+        super(windowWorld(options.webPreferences?.partition), options)
         this.webContents.showColorScheme(theme.forced)
         windows.add(this)
         this.once('closed', () => windows.delete(this))

@@ -15,6 +15,7 @@ import type { NetworkSession } from '../network/sessions.ts'
 import type { Addresses } from './addresses.ts'
 import type { BlankPage } from './chromium.ts'
 import type { DevToolsSession } from './devtools.ts'
+import { toEngine } from './engineCookies.ts'
 import { preventable } from './events.ts'
 import type { Menu } from './menu.ts'
 import { createMenuView } from './menuView.ts'
@@ -285,7 +286,7 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
 
   /** Puts everything in place that has to be there before the first page, which is at `url`. */
   async #instrument(url: string): Promise<DevToolsSession> {
-    const { session, targetId } = await this.#page
+    const { session, targetId, apart } = await this.#page
     const { addresses, schemeServer, session: jar } = this.#world
     this.#frames.set(targetId, this.mainFrame)
     this.#watchMainFrame(session, targetId)
@@ -295,16 +296,20 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
 
     const { origin } = new URL(addresses.toEngine(url))
     const isOurs = addresses.fromEngine(origin) !== origin
-    if (!isOurs) schemeServer.admit(origin)
+    // A foreign page in a world of its own must not reach ours; the development server's has to.
+    const isAdmitted = !isOurs && !apart
+    if (isAdmitted) schemeServer.admit(origin)
+    if (apart) await this.#keepApart(session, targetId, apart)
     const options: PageOptions = {
       binding: BINDING,
       receiver: this.#receiver,
       schemes: addresses.schemes,
       platform: process.platform,
-      admission: isOurs ? null : { origin, header: PASS_HEADER, value: schemeServer.pass.value },
+      admission: isAdmitted ? { origin, header: PASS_HEADER, value: schemeServer.pass.value } : null,
     }
-    const isFirst = !this.#world.settledOrigins.has(origin)
-    this.#world.settledOrigins.add(origin)
+    const isFirst = apart !== undefined || !this.#world.settledOrigins.has(origin)
+    if (!apart) this.#world.settledOrigins.add(origin)
+    const place = { origin, browserContextId: apart?.browserContextId }
     const preload = this.#preload ? readFileSync(this.#preload, 'utf8') : ''
     const views = `{ menus: (${createMenuView})(), notifications: (${createNotificationView})(), frames: (${createFrameView})() }`
     const source = `(${installPage})(${JSON.stringify(options)}, (${createWire})(), ${views}, (require, process, module, exports) => {${preload}\n})`
@@ -312,7 +317,7 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
       session.send('Page.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-      isFirst && decidePermissions(session, { origin }, (permission, details) =>
+      isFirst && decidePermissions(apart?.browser ?? session, place, (permission, details) =>
           jar.permissions.check?.(this, permission, origin, { ...details, requestingUrl: url }) ?? true),
       isOurs &&
         session.send('Network.setCookie', {
@@ -325,6 +330,22 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
         }),
     ])
     return session
+  }
+
+  /** Gives the page the cookies of its session, and asks before it gets another document: no page of ours is sent on. */
+  async #keepApart(session: DevToolsSession, mainFrame: string, apart: NonNullable<BlankPage['apart']>): Promise<void> {
+    const { browser, browserContextId } = apart
+    session.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
+      const event = preventable({ url: request.url as string })
+      if (frameId === mainFrame) this.emit('will-redirect', event)
+      const decided = event.defaultPrevented
+        ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        : session.send('Fetch.continueRequest', { requestId })
+      decided.catch(ignoreEnd)
+    })
+    const cookies = (await this.session.cookies.get({})).map(toEngine)
+    await browser.send('Storage.setCookies', { cookies, browserContextId })
+    await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
   }
 
   #watchMainFrame(session: DevToolsSession, mainFrame: string): void {
@@ -449,7 +470,7 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     if (!event.defaultPrevented) this.#attempt(({ session }) => this.#navigate(session, url))
   }
 
-  #askForCapture({ call, video, audio }: PageMessage & { type: 'capture' }, context: number): void {
+  #askForCapture({ call, video, audio, userGesture }: PageMessage & { type: 'capture' }, context: number): void {
     const answer = async (streams: CaptureStreams | null) => {
       if (streams) this.#captured = await this.#world.aimCapture(streams.video)
       this.#tell({ type: 'answer', call, value: streams !== null }, context)
@@ -459,7 +480,13 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     if (!capture) return refuse()
     const { protocol, host } = new URL(this.getURL())
     capture(
-      { frame: { parent: null }, securityOrigin: `${protocol}//${host}/`, videoRequested: video, audioRequested: audio },
+      {
+        frame: { parent: null },
+        securityOrigin: `${protocol}//${host}/`,
+        videoRequested: video,
+        audioRequested: audio,
+        userGesture,
+      },
       streams => void answer(streams).catch(refuse),
     )
   }

@@ -23,7 +23,7 @@ const GOODBYES: Partial<Record<DisconnectReason, Goodbye>> = {
 const BROKEN: Goodbye = { text: 'Forbindelsen til møtet falt.', seatIsGone: false }
 
 /** Goes into the media room, shows it, and answers when it is left. */
-export async function joinMeeting({ token, livekit_url }: Seat): Promise<Goodbye> {
+export async function joinMeeting({ token, livekit_url }: Seat, media: { camera: boolean }): Promise<Goodbye> {
   const room = new Room({ singlePeerConnection: false, adaptiveStream: true, dynacast: true })
   const left = new Promise<Goodbye>(resolve => {
     room.on(RoomEvent.Disconnected, reason => resolve(GOODBYES[reason ?? DisconnectReason.UNKNOWN_REASON] ?? BROKEN))
@@ -37,7 +37,7 @@ export async function joinMeeting({ token, livekit_url }: Seat): Promise<Goodbye
   const stop = draw(room)
   // Whoever has no camera or microphone is there all the same.
   await room.localParticipant.setMicrophoneEnabled(true).catch(console.warn)
-  await room.localParticipant.setCameraEnabled(true).catch(console.warn)
+  if (media.camera) await room.localParticipant.setCameraEnabled(true).catch(console.warn)
   return left.finally(stop)
 }
 
@@ -48,13 +48,15 @@ function draw(room: Room): () => void {
   const sounds = element('div')
   const microphone = button('', '', () => void me.setMicrophoneEnabled(!me.isMicrophoneEnabled).catch(console.warn))
   const camera = button('', '', () => void me.setCameraEnabled(!me.isCameraEnabled).catch(console.warn))
+  const screen = button('', '', () => void me.setScreenShareEnabled(!me.isScreenShareEnabled).catch(console.warn))
   const leave = button('Forlat', 'leave', () => void room.disconnect())
-  const bar = element('div', { className: 'bar' }, microphone, camera, leave)
+  const bar = element('div', { className: 'bar' }, microphone, camera, screen, leave)
   show(element('div', { className: 'meeting' }, tiles, sounds, bar))
 
   const redraw = () => {
     microphone.textContent = me.isMicrophoneEnabled ? 'Mikrofon på' : 'Mikrofon av'
     camera.textContent = me.isCameraEnabled ? 'Kamera på' : 'Kamera av'
+    screen.textContent = me.isScreenShareEnabled ? 'Slutt å dele' : 'Del skjerm'
     const people: Participant[] = [me, ...room.remoteParticipants.values()].filter(person => !person.isAgent)
     tiles.replaceChildren(...people.flatMap(tilesOf))
     const heard = people.filter(person => person !== me).flatMap(person => [...person.audioTrackPublications.values()])

@@ -1,8 +1,10 @@
-/** The way into a meeting for somebody who has only its link. */
+/** The ways into a meeting: by its link alone, and signed in from the app, which has its own address for that. */
 import { button, element, show } from './elements.ts'
 import type { Seat } from './meeting.ts'
 
-const code = location.pathname.split('/')[2] ?? ''
+const query = new URLSearchParams(location.search)
+const fromApp = location.pathname === '/s/mote'
+const code = fromApp ? (query.get('code') ?? '') : (location.pathname.split('/')[2] ?? '')
 /** A link for one guest leads past the lobby. */
 const secret = new URLSearchParams(location.hash.slice(1)).get('i')
 /** Whoever reloads the page keeps their seat, since such a link can't be used twice. */
@@ -12,16 +14,20 @@ type Answer =
   | { event: 'waiting' | 'denied' | 'ended' }
   | { event: 'admitted'; token: string; livekit_url: string }
 
+type Room = { join_code: string; title: string | null; status: string }
+
 let title = 'Møte'
 
 await start()
 
 async function start() {
+  if (fromApp && !code) return listRooms()
   const room = await ask<{ title: string }>(`/mote/${code}/room`)
   if ('error' in room) return tell(room.error)
   title = room.title
   document.title = `${title} – Zelto`
 
+  if (fromApp) return joinAsColleague()
   const seat = sessionStorage.getItem(SEAT)
   if (seat) return offer('Bli med igjen', () => enter(JSON.parse(seat) as Seat))
   const { user } = (await (await fetch('/api/auth/session')).json()) as { user?: { name: string } }
@@ -31,9 +37,24 @@ async function start() {
 
 async function joinAsColleague() {
   const join = await ask<Seat>(`/api/mote/rooms/${code}/join`, {})
+  if (!('error' in join)) await enter(join)
+  else if (fromApp) tell(join.error)
   // Somebody of another company is a guest here.
-  if ('error' in join) askForName()
-  else await enter(join)
+  else askForName()
+}
+
+/** The meetings that go on now in the person's companies, or in the one that the address names. */
+async function listRooms() {
+  const client = query.get('client')
+  const { companies } = (await (await fetch('/api/companies')).json()) as { companies: { slug: string }[] }
+  const slugs = client ? [client] : companies.map(company => company.slug)
+  const answers = await Promise.all(slugs.map(slug => ask<{ rooms: Room[] }>(`/api/mote/rooms?company=${slug}`)))
+  const rooms = answers.flatMap(answer => ('error' in answer ? [] : answer.rooms)).filter(room => room.status === 'open')
+  const go = ({ join_code }: Room) => location.assign(`/s/mote?code=${join_code}`)
+  tell(
+    rooms.length === 0 ? 'Ingen møter er i gang.' : 'Møter som er i gang',
+    ...rooms.map(room => button(room.title ?? 'Møte', '', () => go(room))),
+  )
 }
 
 function askForName(problem = '') {
@@ -90,7 +111,7 @@ async function enter({ token, livekit_url }: Seat) {
   sessionStorage.setItem(SEAT, JSON.stringify(seat))
   tell('Kobler til …')
   const { joinMeeting } = await import('./meeting.ts')
-  const goodbye = await joinMeeting(seat)
+  const goodbye = await joinMeeting(seat, { camera: query.get('svar') !== 'lyd' })
   if (goodbye.seatIsGone) sessionStorage.removeItem(SEAT)
   tell(goodbye.text, ...(goodbye.seatIsGone ? [] : [button('Bli med igjen', 'primary', () => void enter(seat))]))
 }

@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
+import { parse } from 'hono/utils/cookie'
 import { MEDIA_ORIGINS } from '../../common/settings.ts'
+import { SESSION_COOKIE, type Sessions } from '../core/sessions.ts'
 
 /** Beside the built workspace. */
 const FOLDER = join(import.meta.dirname, 'guestPage')
@@ -15,9 +17,11 @@ const POLICY = [
 ].join('; ')
 
 /** The page behind a meeting's link, and what belongs to it; null for every other address. */
-export function serveGuestPage({ method, url }: Request): Response | null {
+export function serveGuestPage({ method, url, headers }: Request, sessions: Sessions): Response | null {
   const { pathname } = new URL(url)
-  const name = /^\/mote\/[a-z\d]+$/i.test(pathname) ? 'index.html' : /^\/mote-side\/([\w-]+\.\w+)$/.exec(pathname)?.[1]
+  const isFromApp = pathname === '/s/mote'
+  if (isFromApp && !isSignedIn(headers, sessions)) return new Response(null, { status: 302, headers: { Location: '/app-login' } })
+  const name = isFromApp || /^\/mote\/[a-z\d]+$/i.test(pathname) ? 'index.html' : /^\/mote-side\/([\w-]+\.\w+)$/.exec(pathname)?.[1]
   const file = join(FOLDER, name ?? '')
   if (method !== 'GET' || !name || !existsSync(file)) return null
   return new Response(readFileSync(file), {
@@ -27,4 +31,9 @@ export function serveGuestPage({ method, url }: Request): Response | null {
       'Cache-Control': 'no-cache',
     },
   })
+}
+
+function isSignedIn(headers: Headers, sessions: Sessions): boolean {
+  const token = parse(headers.get('cookie') ?? '', SESSION_COOKIE)[SESSION_COOKIE]
+  return sessions.state(token)?.ended === null
 }
