@@ -172,6 +172,10 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
   const app: App = new Hono()
   app.onError(errorAnswer)
   app.notFound(c => c.json({ error: 'Finnes ikke her.' }, 404))
+  app.use('*', (_c, next) => {
+    core.chores.run()
+    return next()
+  })
   signInRoutes(app, core, sendSms)
 
   const requireSession: MiddlewareHandler<{ Variables: { me: string } }> = async (c, next) => {

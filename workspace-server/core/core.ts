@@ -1,6 +1,7 @@
 import type { Context, Hono } from 'hono'
 import { localAssistant } from './assistant.ts'
 import { createBodies } from './bodies.ts'
+import { createChores } from './chores.ts'
 import type { Clock } from './clock.ts'
 import { COMMAND_TABLES, createCommands } from './commands.ts'
 import { CONVERSATION_TABLES, createConversations, type Conversation } from './conversations.ts'
@@ -46,6 +47,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
   const files = createFiles(db, clock)
   const bodies = createBodies(data)
   const commands = createCommands(db, clock)
+  const chores = createChores()
   const media = createMedia(db, clock)
   const assistant = localAssistant
   const transcriber = exampleTranscriber
@@ -56,6 +58,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
     clock,
     faults,
     assistant,
+    chores,
     events,
     people,
     conversations,

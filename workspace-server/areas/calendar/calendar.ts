@@ -2,9 +2,10 @@ import type { MiddlewareHandler } from 'hono'
 import { isCalendarDay } from '../../../common/calendarDays.ts'
 import { Refusal } from '../../core/answers.ts'
 import type { Area, Call } from '../../core/core.ts'
+import { TIMEZONE } from '../../core/norwegianTime.ts'
 import { optionalText, readBody, text, type Body } from '../../core/request.ts'
 import {
-  attendeesOf, dayOf, newEvent, occurrencesOf, TIMEZONE, writeEvent, type Attendee, type EventRow,
+  attendeesOf, dayOf, newEvent, occurrencesOf, writeEvent, type Attendee, type EventRow,
 } from './events.ts'
 import { writeCalendarSample } from './sample.ts'
 

@@ -2,8 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { calendarAddDays, calendarDaysBetween, calendarWeekday } from '../../../common/calendarDays.ts'
 import type { Database } from '../../core/database.ts'
-
-export const TIMEZONE = 'Europe/Oslo'
+import { TIMEZONE } from '../../core/norwegianTime.ts'
 
 export type Attendee = { email: string; name: string; partstat: string; is_organizer: boolean }
 

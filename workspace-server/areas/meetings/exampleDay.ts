@@ -1,6 +1,6 @@
+import { dayIn, timeIn, TIMEZONE } from '../../core/norwegianTime.ts'
 import type { BookedEvent } from './tables.ts'
 
-export const TIMEZONE = 'Europe/Oslo'
 const MINUTE_MS = 60_000
 const QUARTER_MS = 15 * MINUTE_MS
 
@@ -44,26 +44,3 @@ export const isAllDay = ({ start }: Span) => start.length === 10
 
 export const overlap = (one: Span, other: Span) =>
   !isAllDay(one) && !isAllDay(other) && one.start < other.end && other.start < one.end
-
-/** The day on the calendars of a zone. */
-export const dayIn = (timeZone: string, at: number) => localTime(timeZone, at).slice(0, 10)
-/** "14:30" on the clocks of a zone. */
-export const clockIn = (timeZone: string, at: number) => localTime(timeZone, at).slice(11, 16)
-
-export function isTimeZone(name: string): boolean {
-  try {
-    localTime(name, 0)
-    return true
-  } catch {
-    return false
-  }
-}
-
-function timeIn(timeZone: string, local: string): number {
-  const guess = Date.parse(`${local}Z`)
-  return 2 * guess - Date.parse(`${localTime(timeZone, guess)}Z`)
-}
-
-/** "2026-01-05T14:30:00". */
-const localTime = (timeZone: string, at: number) =>
-  new Intl.DateTimeFormat('sv-SE', { timeZone, dateStyle: 'short', timeStyle: 'medium' }).format(at).replace(' ', 'T')
