@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { noPreviewText, type LoadedDocument } from '../../chat-core/documents/loading.ts'
 import { Icon, type IconName } from '../icons/index.ts'
 import { Spinner } from '../kit/index.ts'
+import { LargePicture } from '../pictures/PictureViewer.tsx'
 import styles from './documents.module.css'
 
 export type LoadDocument = (signal: AbortSignal) => Promise<LoadedDocument>
@@ -26,7 +27,7 @@ export function DocumentView({ load, label, isSmall, unreadable = unreadableText
     <div className={styles.view}>
       {!document && <Waiting />}
       {document?.type === 'application/pdf' && <Pdf key={document.url} {...{ document, label, isSmall, unreadable }} />}
-      {document?.type.startsWith('image/') && <Picture key={document.url} document={document} label={label} />}
+      {document?.type.startsWith('image/') && <Picture key={document.url} {...{ document, label, isSmall }} />}
     </div>
   )
 }
@@ -40,10 +41,13 @@ export function DocumentNote({ text, icon = 'file' }: { text: string; icon?: Ico
   )
 }
 
-function Picture({ document: { url }, label }: { document: LoadedDocument; label: string }) {
+function Picture({ document: { url }, label, isSmall }: { document: LoadedDocument; label: string; isSmall?: boolean }) {
   // The engine can't draw every kind of picture.
   const [failed, setFailed] = useState(false)
   if (failed) return <DocumentNote text={noPreviewText} />
+  if (!isSmall) {
+    return <LargePicture url={url} failed={false} name={label} onError={() => setFailed(true)} onSwipe={() => undefined} />
+  }
   // Dragged, a picture counts as a file, and the place where it is dropped would store it once more.
   return <img src={url} alt={label} draggable={false} onError={() => setFailed(true)} />
 }
