@@ -112,7 +112,7 @@ export interface PlatformSession extends Emitter<SessionEvents> {
           contents: WebContents,
           permission: string,
           answer: (allowed: boolean) => void,
-          details: { requestingUrl?: string; mediaTypes?: readonly string[] },
+          details: { isMainFrame?: boolean; requestingUrl?: string; mediaTypes?: readonly string[] },
         ) => void)
       | null,
   ): void

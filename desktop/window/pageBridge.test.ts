@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { BridgeEvent, WebContents } from '../platform.ts'
+import { createFakeSessions, type FakeSession } from '../testing/fakeSessions.ts'
 import { createPageBridge } from './pageBridge.ts'
 
 const contents = (url: string) => ({ mainFrame: { url }, getURL: () => url }) as WebContents
@@ -41,4 +42,23 @@ test.each([
   ['other', 'zelto://app/index.html', 'main', [false, false]],
 ] as const)('the %s window at %s, %s frame, may call %j', async (window, url, frame, may) => {
   expect(await reach(window, url, frame)).toEqual(may)
+})
+
+test('the page may ask for the screen, and a frame within it may not', () => {
+  const page = contents('zelto://app/index.html')
+  const bridge = createPageBridge({
+    ipcMain: { handle() {} },
+    chat: { owns: asked => asked === page },
+    room: { owns: () => false },
+    devServer: null,
+  })
+  const { defaultSession } = createFakeSessions(() => new Response()).sessions
+  bridge.guardPermissions(defaultSession)
+  const may = (asking: WebContents, permission: string, isMainFrame: boolean) => {
+    let allowed = false
+    ;(defaultSession as FakeSession).permit!(asking, permission, answer => (allowed = answer), { isMainFrame })
+    return allowed
+  }
+  expect([may(page, 'display-capture', true), may(page, 'display-capture', false)]).toEqual([true, false])
+  expect([may(page, 'usb', true), may(contents('zelto://app/index.html'), 'media', true)]).toEqual([false, false])
 })

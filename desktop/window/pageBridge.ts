@@ -39,9 +39,11 @@ export function createPageBridge(options: {
   return {
     handle,
     guardPermissions(session: PlatformSession): void {
-      session.setPermissionRequestHandler((contents, permission, answer) =>
-        answer(permissionAllowed(pageAt(contents, contents.getURL()), permission)),
-      )
+      session.setPermissionRequestHandler((contents, permission, answer, { isMainFrame }) => {
+        // Frames within a page hold foreign content, which has no business with the screen.
+        const isFrame = permission === 'display-capture' && !isMainFrame
+        answer(!isFrame && permissionAllowed(pageAt(contents, contents.getURL()), permission))
+      })
       session.setPermissionCheckHandler((contents, permission, origin, { requestingUrl }) =>
         permissionAllowed(pageAt(contents, requestingUrl || origin || (contents?.getURL() ?? '')), permission),
       )

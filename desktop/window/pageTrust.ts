@@ -16,8 +16,9 @@ export function roomPageAllowed(raw: string, devServer: string | null): boolean 
   return !username && !password && pathname === '/call.html' && (origin === APP_ORIGIN || origin === devServer)
 }
 
-const CHAT_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'media', 'geolocation']
-const ROOM_PERMISSIONS = ['clipboard-sanitized-write', 'media']
+// What of the screen a page may capture, the person chooses each time.
+const CHAT_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'media', 'display-capture', 'geolocation']
+const ROOM_PERMISSIONS = ['clipboard-sanitized-write', 'media', 'display-capture']
 
 export function permissionAllowed(page: 'chat' | 'room' | null, permission: string): boolean {
   if (page === null) return false
