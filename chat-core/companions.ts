@@ -1,7 +1,9 @@
 import { setConversationCreatedHook } from './api/teamChat.ts'
 import { createArtifactsStore } from './artifacts/artifactsStore.ts'
 import { createCastStore } from './artifacts/casting.ts'
+import { createArtifactGeneratorStore } from './artifacts/generatorStore.ts'
 import { createArtifactNews } from './artifacts/showing.ts'
+import { createArtifactWritingStore } from './artifacts/writingStore.ts'
 import { createAdminStore } from './admin/adminStore.ts'
 import { createAssistantStore } from './assistant/assistantStore.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
@@ -105,7 +107,9 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     admin: createAdminStore(chat, { notices }),
     aiWatch: createAiWatchStore(chat),
     artifactCast: createCastStore(chat),
+    artifactGenerator: createArtifactGeneratorStore(chat, { artifacts }),
     artifactNews: createArtifactNews(chat, { artifacts }),
+    artifactWriting: createArtifactWritingStore(chat, { artifacts }),
     artifacts,
     assistant,
     assistantNavigation,

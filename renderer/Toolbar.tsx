@@ -19,6 +19,8 @@ const buttons: readonly { title: string; drawing: string; spins?: boolean; act: 
     title: 'Del',
     drawing: 'M12 15V4M8 8l4-4 4 4M6 11v9h12v-9',
     async act(stores) {
+      const artifact = shownArtifact(stores)
+      if (artifact) return stores.artifacts.getState().share(artifact)
       const link = shownLink(stores)
       if ((await getDesktopBridge()?.share(link)) !== true) return copy(link)
     },

@@ -47,3 +47,63 @@ export async function stopCast(client: ApiClient, deviceId: string): Promise<voi
 /** The company's figures behind one name, such as "owner.sales". */
 export const readOwnerBinding = (client: ApiClient, company: string, binding: string): Promise<unknown> =>
   client.post('/api/commerce-analytics/owner/binding', { client: company, binding })
+
+/** A kind of page that can be asked for. */
+export type PageRecipe = { id: string; label: string }
+
+/** A model that writes pages. */
+export type PageEngine = {
+  id: string
+  label?: string
+  description?: string
+  available?: boolean
+  /** Why it isn't available. */
+  reason?: string
+}
+
+export type PageWriters = { recipes: PageRecipe[]; engines: PageEngine[]; defaultEngine: string; briefChars: number }
+
+/** Until the server says how long a description may be. */
+export const USUAL_BRIEF_CHARS = 4000
+
+const hasId = (value: unknown): value is PageRecipe & PageEngine => isRecord(value) && typeof value.id === 'string' && value.id !== ''
+
+export async function loadArtifactAiMeta(client: ApiClient, company: string): Promise<PageWriters> {
+  const answer = await client.get('/backend/api/zelto-artifacts/meta/ai', { query: { client: company } })
+  const { recipes, engines, default_engine: usual, limits } = isRecord(answer) ? answer : {}
+  const longest = isRecord(limits) ? Number(limits.brief_chars) : 0
+  return {
+    recipes: Array.isArray(recipes) ? recipes.filter(hasId) : [],
+    engines: Array.isArray(engines) ? engines.filter(hasId) : [],
+    defaultEngine: typeof usual === 'string' ? usual : '',
+    briefChars: longest > 0 ? longest : USUAL_BRIEF_CHARS,
+  }
+}
+
+export type PageOrder = {
+  brief: string
+  recipe?: string
+  engine?: string
+  /** The document that is to be changed. */
+  existing?: object
+}
+
+/** `document` is as the model wrote it: nobody has checked it. */
+export type PageProposal = { document: unknown; engine: { id?: string; model?: string }; corrections: unknown[] }
+
+/** A rich page takes a model one to three minutes. */
+const WRITING_TIMEOUT_MS = 180_000
+
+export async function generateArtifactPage(client: ApiClient, company: string, order: PageOrder): Promise<PageProposal> {
+  const answer = await client.post('/backend/api/zelto-artifacts/ai/generate', order, {
+    query: { client: company },
+    timeoutMs: WRITING_TIMEOUT_MS,
+  })
+  const proposal = isRecord(answer) && isRecord(answer.proposal) ? answer.proposal : {}
+  if (!proposal.document) throw new Error('Modellen leverte ingen side.')
+  return {
+    document: proposal.document,
+    engine: isRecord(proposal.engine) ? proposal.engine : {},
+    corrections: Array.isArray(proposal.corrections) ? proposal.corrections : [],
+  }
+}

@@ -21,6 +21,8 @@ export function createArtifactsStore(chat: ChatStore, { cache }: { cache: ChatCa
       set({ preferences })
       void saveViewPreferences(cache, chat.getState().session, preferences)
     },
+    selectFolder: folderId => set({ folderId }),
+    share: sharing => set({ sharing }),
     togglePin: fileId => get().setPreferences({ pinned: togglePinned(get().preferences.pinned, fileId) }),
   }))
   onAccountChange(chat, () => artifacts.setState(emptyArtifacts))

@@ -4,6 +4,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { SingleFlight } from '../flights.ts'
 import type { ShellStore } from '../shell/shell.ts'
 import type { ArtifactsStore, OpenArtifact } from './state.ts'
+import type { ArtifactWritingStore } from './writingStore.ts'
 
 type Stores = { artifacts: ArtifactsStore; shell: ShellStore }
 
@@ -13,9 +14,12 @@ export function openArtifact({ artifacts, shell }: Stores, fileId: string): void
   void artifacts.getState().openShared(fileId)
 }
 
-/** The page that is on the screen. */
-export function shownArtifact({ artifacts, shell }: Stores): OpenArtifact | null {
-  return shell.getState().tab === 'artifacts' ? artifacts.getState().active : null
+/** The page that is on the screen, unless somebody is writing it. */
+export function shownArtifact(
+  { artifacts, artifactWriting, shell }: Stores & { artifactWriting: ArtifactWritingStore },
+): OpenArtifact | null {
+  const isShown = shell.getState().tab === 'artifacts' && !artifactWriting.getState().document
+  return isShown ? artifacts.getState().active : null
 }
 
 export type ArtifactNews = ReturnType<typeof createArtifactNews>

@@ -21,6 +21,10 @@ export type ArtifactsFields = {
   cached: boolean
   /** Why the last refresh failed. */
   error: string | null
+  /** The folder whose pages are listed, and where new ones go. */
+  folderId: string | null
+  /** The page whose share dialog is open. */
+  sharing: OpenArtifact | null
 
   /** Set while a page is open, also when it can't be shown. */
   activeId: string | null
@@ -42,6 +46,9 @@ export type ArtifactsState = ArtifactsFields & {
   /** Opens any page that the person may read. */
   openShared(fileId: string): Promise<void>
   close(): void
+  selectFolder(folderId: string | null): void
+  /** Opens the share dialog of a page; null closes it. */
+  share(item: OpenArtifact | null): void
   /** Answers the person's own library, made when it is missing; null when that can't be. */
   ensureFolder(): Promise<RootedSource | null>
 }
@@ -61,8 +68,14 @@ export const emptyArtifacts: ArtifactsFields = {
   loaded: false,
   cached: false,
   error: null,
+  folderId: null,
+  sharing: null,
   ...closedArtifact,
 }
+
+/** Null also when the folder is gone by now. */
+export const selectedFolder = ({ folderId, folders }: Pick<ArtifactsFields, 'folderId' | 'folders'>): ArtifactLibraryFolder | null =>
+  (folderId && folders.find(({ folder }) => folder.folder_id === folderId)) || null
 
 type Listed = Pick<ArtifactsFields, 'error' | 'loaded' | 'sources'>
 

@@ -5,7 +5,7 @@ import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, IconButton, Pressable, Text } from '../kit/index.ts'
+import { classes, IconButton, PillButton, Pressable, Text } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import styles from './artifacts.module.css'
 
@@ -21,8 +21,8 @@ export type ArtifactRowProps = {
 
 /** One page in the list. */
 export const ArtifactRow = memo(function ArtifactRow({
-  item, showRoom, pinned, today, isTabStop, onOpen, onPin,
-}: ArtifactRowProps & { showRoom: boolean }) {
+  item, showRoom, pinned, today, isTabStop, onOpen, onPin, onShare,
+}: ArtifactRowProps & { showRoom: boolean; onShare: (item: LibraryItem) => void }) {
   renderProbe('ArtifactRow')
   const title = artifactItemTitle(item)
   const { file, path, space } = item
@@ -48,6 +48,7 @@ export const ArtifactRow = memo(function ArtifactRow({
         <Icon name="chevron-right" size={16} />
       </Pressable>
       <PinButton title={title} pinned={pinned} onPress={() => onPin(file.file_id)} />
+      <PillButton label="Del" accessibilityLabel={`Del ${title}`} onPress={() => onShare(item)} />
     </div>
   )
 })

@@ -8,13 +8,15 @@ import { injectLiveDataScript } from '../../chat-core/artifacts/page/liveData.ts
 import { readArtifactDocument } from '../../chat-core/artifacts/page/page.ts'
 import type { OpenArtifact } from '../../chat-core/artifacts/state.ts'
 import { openDriveFile } from '../../chat-core/drive/opening.ts'
+import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { ArtifactFrame, noArtifactText } from '../documents/ArtifactFrame.tsx'
 import {
-  BackHeader, EmptyText, ErrorLine, LiveText, PillButton, ScrollArea, Spinner, Text, useFocusInside, useKeys,
+  BackHeader, EmptyText, ErrorLine, LiveText, PillButton, PrimaryPillButton, ScrollArea, Spinner, Text, useFocusInside, useKeys,
   useWindowSize,
 } from '../kit/index.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
+import { MovePanel } from './MovePanel.tsx'
 import styles from './viewer.module.css'
 import { TvCastDialog } from './TvCastDialog.tsx'
 
@@ -58,7 +60,7 @@ function NoPage() {
 
 function OpenPage({ item }: { item: OpenArtifact }) {
   const stores = useStores()
-  const { artifactCast, artifacts } = stores
+  const { artifactCast, artifactWriting, artifacts } = stores
   const { file, path, space } = item
   const html = useArtifacts(state => state.html)
   const isLoading = useArtifacts(state => state.loadingHtml)
@@ -67,16 +69,26 @@ function OpenPage({ item }: { item: OpenArtifact }) {
   const cast = useStore(artifactCast, state => state.session)
   const castNote = useStore(artifactCast, state => state.note)
   const [isCasting, setCasting] = useState(false)
+  const [isMoving, setMoving] = useState(false)
+  const document = useMemo(() => (html === null ? null : documentIn(html)), [html])
+  const mayWrite = hasPermission(file, 'write')
   const { open, openShared } = artifacts.getState()
   const isRoomy = useWindowSize().width >= ROOMY
   const actions = (
     <ScrollArea horizontal className={styles.actions}>
+      {document && mayWrite && (
+        <PillButton label="Rediger" onPress={() => artifactWriting.getState().begin(document, { page: item })} />
+      )}
+      {mayWrite && !item.sharedDirectly && (
+        <PillButton label="Flytt side" aria-expanded={isMoving} onPress={() => setMoving(!isMoving)} />
+      )}
       <PillButton icon="drive" label="Versjoner" onPress={() => openDriveFile(stores, file.file_id)} />
       <PillButton
         icon="screen-share"
         label={cast ? `Vises på ${cast.deviceName}` : 'Vis på TV'}
         onPress={() => setCasting(true)}
       />
+      <PrimaryPillButton label="Del artifact" onPress={() => artifacts.getState().share(item)} />
     </ScrollArea>
   )
   return (
@@ -88,6 +100,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
         right={isRoomy && actions}
       />
       {!isRoomy && <div className={styles.below}>{actions}</div>}
+      {isMoving && <MovePanel item={item} onClose={() => setMoving(false)} />}
       <div className={styles.notes}>
         <LiveText text={castNote ?? ''} />
         <LiveText text={notice ?? ''} />
@@ -99,16 +112,25 @@ function OpenPage({ item }: { item: OpenArtifact }) {
           <PillButton icon="refresh" label="Prøv igjen" onPress={() => void (item.sharedDirectly ? openShared : open)(file.file_id)} />
         </div>
       )}
-      {html !== null && <Page html={html} title={artifactItemTitle(item)} isCast={cast !== null} />}
+      {html !== null && (
+        <Page html={html} bindings={document?.data?.bindings ?? none} title={artifactItemTitle(item)} isCast={cast !== null} />
+      )}
       {isCasting && <TvCastDialog item={item} onClose={() => setCasting(false)} />}
     </>
   )
 }
 
-function Page({ html, title, isCast }: { html: string; title: string; isCast: boolean }) {
+const none: readonly string[] = []
+
+function Page({ html, bindings, title, isCast }: {
+  html: string
+  /** The live numbers that the page asks for. */
+  bindings: readonly string[]
+  title: string
+  isCast: boolean
+}) {
   const { artifactCast, chat } = useStores()
   const company = useChat(state => state.company)
-  const bindings = useMemo(() => documentIn(html)?.data?.bindings ?? [], [html])
   const page = useMemo(
     () => injectLiveDataScript(isCast ? withCastReporter(html) : html, bindings),
     [html, isCast, bindings],

@@ -1,13 +1,19 @@
 import { useEffect } from 'react'
+import { useStore } from 'zustand'
 import { useReload } from '../shell/reload.ts'
-import { useArtifacts, useStores } from '../stores.tsx'
+import { useArtifacts, useChat, useStores } from '../stores.tsx'
+import { ArtifactEditor } from './ArtifactEditor.tsx'
+import { ArtifactGenerator } from './ArtifactGenerator.tsx'
 import { ArtifactViewer } from './ArtifactViewer.tsx'
 import styles from './artifacts.module.css'
 import { LibraryList } from './LibraryList.tsx'
+import { ShareArtifactDialog } from './sharing/ShareArtifactDialog.tsx'
 
-/** The pages of all rooms: one that is open, or the library that leads to them. */
+/** The pages of all rooms: one that is being written or that is open, or the library that leads to them. */
 export function ArtifactsScreen() {
-  const { artifacts, chat } = useStores()
+  const { artifactGenerator, artifactWriting, artifacts, chat } = useStores()
+  const isWriting = useStore(artifactWriting, state => state.document !== null)
+  const isGenerating = useStore(artifactGenerator, state => state.isOpen)
   const activeId = useArtifacts(state => state.activeId)
   const hasLookedBack = useArtifacts(state => state.hasLookedBack)
   const mustAsk = useArtifacts(state => !state.loaded && !state.loading)
@@ -21,8 +27,29 @@ export function ArtifactsScreen() {
   return (
     <div className={styles.screen}>
       {/* It keeps its place, search and choices while a page lies over it. */}
-      <div className={styles.library} inert={activeId !== null}>{hasLookedBack && <LibraryList />}</div>
-      {activeId !== null && <ArtifactViewer key={activeId} />}
+      <div className={styles.library} inert={activeId !== null || isWriting || isGenerating}>
+        {hasLookedBack && <LibraryList />}
+      </div>
+      {activeId !== null && (
+        <div className={styles.viewer} inert={isWriting || isGenerating}><ArtifactViewer key={activeId} /></div>
+      )}
+      {isGenerating && <ArtifactGenerator />}
+      {isWriting && <ArtifactEditor />}
+      <Sharing />
     </div>
+  )
+}
+
+function Sharing() {
+  const { artifacts } = useStores()
+  const item = useArtifacts(state => state.sharing)
+  const adoption = useChat(state => state.adoption)
+  const company = useChat(state => state.company)
+  return item && (
+    <ShareArtifactDialog
+      key={`${adoption} ${company} ${item.file.file_id}`}
+      item={item}
+      onClose={() => artifacts.getState().share(null)}
+    />
   )
 }

@@ -1,6 +1,7 @@
 import { useMemo, useState, type ReactNode } from 'react'
 import { isArchivedItem, itemsInOrder, productFacets } from '../../chat-core/artifacts/browsing.ts'
-import { libraryErrorPlacement, needsArtifactsFolder } from '../../chat-core/artifacts/state.ts'
+import { artifactTemplate } from '../../chat-core/artifacts/document/templates.ts'
+import { libraryErrorPlacement, needsArtifactsFolder, selectedFolder } from '../../chat-core/artifacts/state.ts'
 import { disambiguateSpaceNames } from '../../chat-core/drive/spaces.ts'
 import {
   ChipRow, ErrorLine, FilterChip, IconButton, PillButton, PrimaryPillButton, SearchField, Text,
@@ -9,6 +10,7 @@ import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { ArtifactShelf } from './ArtifactShelf.tsx'
 import styles from './artifacts.module.css'
+import { FolderPicker } from './FolderPicker.tsx'
 import { useAgentConnection } from './useAgentConnection.ts'
 
 /** What stands above the pages: what can be done with the library, and what narrows it. */
@@ -18,7 +20,8 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
   onOpen: (fileId: string) => void
 }) {
   const error = useArtifacts(state => libraryErrorPlacement(state).header)
-  const isNarrowed = useArtifacts(state => state.preferences.product !== null) || query.trim() !== ''
+  const isNarrowed = useArtifacts(state => state.preferences.product !== null || selectedFolder(state) !== null)
+    || query.trim() !== ''
   const agent = useAgentConnection()
   return (
     <>
@@ -38,6 +41,7 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
         />
         <Rooms />
         <ProductFacetChips />
+        <FolderPicker />
         {!isNarrowed && <Shelves onOpen={onOpen} />}
         <ErrorLine text={error} />
         {agent.text && <Text as="p" size="secondary" role="alert">{agent.text}</Text>}
@@ -79,9 +83,28 @@ function Actions({ children }: { children: ReactNode }) {
           onPress={() => setPreferences({ archived: !archived })}
         />
       )}
+      <NewPage />
       {children}
       <NewFolder />
     </div>
+  )
+}
+
+const templates = [['Ny plan', 'plan'], ['Nytt design', 'html'], ['Nytt dokument', 'markdown']] as const
+
+function NewPage() {
+  const { artifactGenerator, artifactWriting, artifacts } = useStores()
+  return (
+    <>
+      <PrimaryPillButton label="Lag med AI" onPress={() => artifactGenerator.getState().open()} />
+      {templates.map(([label, kind]) => (
+        <PillButton
+          key={kind}
+          label={label}
+          onPress={() => artifactWriting.getState().begin(artifactTemplate(kind), { folder: selectedFolder(artifacts.getState()) })}
+        />
+      ))}
+    </>
   )
 }
 

@@ -2,7 +2,7 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState, type RefObject
 import { Virtualizer } from 'virtua'
 import { cardColumns, filterLibraryItems } from '../../chat-core/artifacts/browsing.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
-import { libraryErrorPlacement } from '../../chat-core/artifacts/state.ts'
+import { libraryErrorPlacement, selectedFolder } from '../../chat-core/artifacts/state.ts'
 import { EmptyText, ScrollArea, useWindowSize, walkRows } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
@@ -22,9 +22,10 @@ export function LibraryList() {
   const items = useArtifacts(state => state.items)
   const hasSeveralRooms = useArtifacts(state => state.sources.length > 1)
   const { archived, pinned, product, view } = useArtifacts(state => state.preferences)
+  const folderId = useArtifacts(selectedFolder)?.folder.folder_id
   const shown = useMemo(
-    () => filterLibraryItems(items, { query, product, pinned, archived }),
-    [items, query, product, pinned, archived],
+    () => filterLibraryItems(items, { query, product, folderId, pinned, archived }),
+    [items, query, product, folderId, pinned, archived],
   )
   const columns = cardColumns(view, useWindowSize().width)
   const lines = useMemo(() => inLines(shown, columns), [shown, columns])
@@ -35,6 +36,7 @@ export function LibraryList() {
   const today = useToday()
   const open = useCallback((fileId: string) => void artifacts.getState().open(fileId), [artifacts])
   const pin = useCallback((fileId: string) => artifacts.getState().togglePin(fileId), [artifacts])
+  const share = useCallback((item: LibraryItem) => artifacts.getState().share(item), [artifacts])
   const isPinned = (item: LibraryItem) => pinned.includes(item.file.file_id)
   return (
     <ScrollArea ref={scroller} className={styles.scroller} onKeyDown={event => walkRows(event, '[data-artifact]')}>
@@ -75,6 +77,7 @@ export function LibraryList() {
                       isTabStop={index === 0}
                       onOpen={open}
                       onPin={pin}
+                      onShare={share}
                     />
                   )}
                 </div>

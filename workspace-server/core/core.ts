@@ -11,6 +11,7 @@ import type { Faults } from './faults.ts'
 import { createFiles, FILE_TABLES } from './files.ts'
 import { createMedia, MEDIA_TABLES } from './media.ts'
 import { createMessages, MESSAGE_TABLES, type NewMessage } from './messages.ts'
+import { localPageWriter } from './pageWriter.ts'
 import { createPeople, PEOPLE_TABLES } from './people.ts'
 import { createSessions, SESSION_TABLES } from './sessions.ts'
 import { createExampleSpeech, createVoiceTrial } from './speech.ts'
@@ -50,6 +51,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
   const chores = createChores()
   const media = createMedia(db, clock)
   const assistant = localAssistant
+  const pageWriter = localPageWriter
   const transcriber = exampleTranscriber
   const voiceTrial = createVoiceTrial()
   const speech = createExampleSpeech(voiceTrial)
@@ -69,6 +71,7 @@ export function createCore(db: Database, clock: Clock, faults: Faults, data?: st
     bodies,
     commands,
     media,
+    pageWriter,
     speech,
     transcriber,
     voiceTrial,

@@ -5,6 +5,7 @@ import { readBody, text } from '../../core/request.ts'
 import { screenRoutes, writeScreens, SCREEN_TABLES } from './screens.ts'
 import { figuresOf } from './figures.ts'
 import { pageRoutes } from './shownPages.ts'
+import { writingRoutes } from './writing.ts'
 
 /** The company's menu on the web. What has no label there is named by the client. */
 const MENUS: Readonly<Record<string, readonly { key: string; label?: string; labelKey?: string; hidden?: boolean }[]>> = {
@@ -19,7 +20,7 @@ const MENUS: Readonly<Record<string, readonly { key: string; label?: string; lab
   fjordfrakt: [{ key: 'logistics' }, { key: 'fleet', labelKey: 'Bilparken' }, { key: 'accounting' }, { key: 'staff' }],
 }
 
-/** What artifact pages need beside the files that they are: the menu, live numbers, screens on the wall. */
+/** What artifact pages need beside the files that they are: the menu, live numbers, screens on the wall, and whoever writes them. */
 export const artifactsArea: Area = {
   tables: SCREEN_TABLES,
 
@@ -56,5 +57,6 @@ export const artifactsArea: Area = {
 
     screenRoutes(app, core)
     pageRoutes(app, core)
+    writingRoutes(app, core)
   },
 }

@@ -22,6 +22,7 @@ const CAKES = [
 const LEASE = 'leieavtale'
 const HOURS = 'apningstider'
 const PLAN = 'artifact-plan'
+const DESIGN = 'artifact-design'
 
 /** What the bakery and the haulier keep in their rooms. */
 export function writeDriveSample(core: Core, example: Example) {
@@ -185,6 +186,9 @@ function writeTraces(core: Core, { email }: Example, budget: FileRow) {
   for (const [index, person] of ['Marte', 'Tariq', 'Sofie', 'Hanne'].entries()) {
     grant(LEASE, 'Ingrid', person, ROLES[index]!, 7 - index)
   }
+  for (const [index, person] of ['Emil', 'Sofie', 'Hanne', 'Åse'].entries()) {
+    grant(DESIGN, 'Jonas', person, ROLES[index]!, 20 - index)
+  }
   grant(budget.id, 'Hanne', 'Jonas', 'commenter', 4)
   grant(budget.id, 'Hanne', 'Ingrid', 'reader', 2)
 
@@ -197,9 +201,9 @@ function writeTraces(core: Core, { email }: Example, budget: FileRow) {
     db.run('INSERT INTO drive_favorites (email, file_id) VALUES (?, ?)', email(person), file)
   }
 
-  for (const [created, expires] of [[60, 30], [2, -28]] as const) {
+  for (const [file, created, expires] of [[HOURS, 60, 30], [HOURS, 2, -28], [DESIGN, 10, -80]] as const) {
     const times = { created_at: at(created), expires_at: at(expires), revoked_at: null }
-    addLink(core, { id: newId(), file_id: HOURS, version_id: null, ...times })
+    addLink(core, { id: newId(), file_id: file, version_id: null, ...times })
   }
 
   const readers = ['Ingrid', 'Jonas', 'Marte', 'Hanne', 'Åse']

@@ -1,0 +1,118 @@
+/** Storing what a person has written, and showing it. */
+import { updateDriveFile, uploadDriveFile, uploadVersion } from '../api/drive.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import type { DriveFile } from '../api/driveRecords.ts'
+import type { PickedFile } from '../api/types.ts'
+import { sameAccount } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { hasPermission } from '../drive/spaces.ts'
+import { newUuid } from '../uuid.ts'
+import { sameValue } from '../values.ts'
+import type { ArtifactDocument } from './document/types.ts'
+import { sortArtifactItems } from './items.ts'
+import { artifactFileName } from './library/rules.ts'
+import type { ArtifactLibraryFolder } from './library/walk.ts'
+import { renderArtifactPage } from './page/page.ts'
+import type { ArtifactsStore, OpenArtifact } from './state.ts'
+
+/** The page that gets a new version, or where a new page goes: without a folder into the person's own library. */
+export type PagePlace = { page: OpenArtifact } | { page?: undefined; folder: ArtifactLibraryFolder | null }
+
+export type PageSaving = (document: ArtifactDocument, place: PagePlace) => Promise<void>
+
+type Upload = { document: ArtifactDocument; place: ArtifactLibraryFolder; send: () => Promise<DriveFile> }
+
+/**
+ * Make one for each page that somebody writes, and call it for every attempt to save it. Rejects with a text for the
+ * person; what others have saved meanwhile is never written over.
+ */
+export function createPageSaving({ artifacts, chat }: { artifacts: ArtifactsStore; chat: ChatStore }): PageSaving {
+  let key = newUuid()
+  /** Nobody knows whether this new page arrived. Sent again just as it was, it can't become a second one. */
+  let unanswered: Upload | null = null
+  /** The page as we stored it last, when that wasn't all there was to do. */
+  let stored: { file: DriveFile; place: ArtifactLibraryFolder | null } | null = null
+
+  return async function save(document, place) {
+    const { client } = chat.getState()
+    const isSameAccount = sameAccount(chat.getState)
+    const requireSameAccount = () => {
+      if (!isSameAccount()) throw new Error('Kontoen er endret. Åpne artifacten på nytt.')
+    }
+    const file = pageFile(document)
+
+    async function create(folder: ArtifactLibraryFolder | null): Promise<void> {
+      if (!unanswered) {
+        const target = await targetOf(folder)
+        requireSameAccount()
+        const options = { folderId: target.folder.folder_id, title: document.title, key }
+        const send = () => uploadDriveFile(client, target.space.space_id, file, options)
+        unanswered = { document, place: target, send }
+      }
+      const { document: sent, place: where, send } = unanswered
+      try {
+        stored = { file: await send(), place: where }
+      } catch (error) {
+        if (!(error instanceof ZeltoHttpError && error.isTransient)) {
+          unanswered = null
+          // Should the first attempt have arrived after all, its text would be answered in place of a newer one.
+          if (sent !== document) key = newUuid()
+        }
+        throw error
+      }
+      requireSameAccount()
+      if (!sameValue(sent, document)) await addVersion(stored.file, where)
+    }
+
+    async function addVersion(before: DriveFile, where: ArtifactLibraryFolder | null): Promise<void> {
+      if (!hasPermission(before, 'write')) throw new Error('Du kan ikke redigere denne artifacten.')
+      const after = await uploadVersion(client, before.file_id, file, { revision: before.revision })
+      requireSameAccount()
+      stored = { file: { ...before, ...after }, place: where }
+      if (stored.file.title === document.title) return
+      try {
+        const renamed = await updateDriveFile(client, after.file_id, { revision: after.revision, title: document.title })
+        stored = { file: { ...stored.file, ...renamed }, place: where }
+      } catch {
+        throw new Error(
+          'Innholdet er lagret, men tittelen kunne ikke oppdateres. Åpne siste versjon før du fortsetter.',
+        )
+      }
+    }
+
+    async function targetOf(folder: ArtifactLibraryFolder | null): Promise<ArtifactLibraryFolder> {
+      if (!folder) {
+        const own = await artifacts.getState().ensureFolder()
+        if (own) return { ...own, path: [] }
+        throw new Error(artifacts.getState().error ?? 'Fant ikke ditt eget rom i Zelto Drive.')
+      }
+      const known = artifacts.getState().folders.find(one =>
+        one.folder.folder_id === folder.folder.folder_id && one.space.space_id === folder.space.space_id)
+      if (known && hasPermission(known.space, 'write')) return known
+      throw new Error('Mappen er ikke tilgjengelig for skriving.')
+    }
+
+    if (stored) await addVersion(stored.file, stored.place)
+    else if (place.page) await addVersion(place.page.file, place.page.sharedDirectly ? null : place.page)
+    else await create(place.folder)
+    requireSameAccount()
+    show(artifacts, stored!)
+  }
+}
+
+/** At once, whatever a new list says and however long it takes. */
+function show(artifacts: ArtifactsStore, { file, place }: { file: DriveFile; place: ArtifactLibraryFolder | null }): void {
+  const { items, open, openShared, refresh } = artifacts.getState()
+  if (place) {
+    const others = items.filter(item => item.file.file_id !== file.file_id)
+    const { folder, path, space } = place
+    artifacts.setState({ items: sortArtifactItems([{ folder, path, space, file }, ...others]) })
+  }
+  void (place ? open : openShared)(file.file_id)
+  void refresh()
+}
+
+function pageFile(document: ArtifactDocument): PickedFile {
+  const type = 'text/html'
+  return { blob: new Blob([renderArtifactPage(document)], { type }), name: artifactFileName({ title: document.title }), type }
+}
