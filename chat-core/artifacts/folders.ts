@@ -31,10 +31,14 @@ export function countPages(
 }
 
 /** One level down: the tops of all libraries, or what lies in the selected folder. */
-export const foldersIn = (folders: readonly ArtifactLibraryFolder[], selected: ArtifactLibraryFolder | null) =>
-  folders.filter(one => (selected
-    ? one.folder.parent_folder_id === idOf(selected) && one.space.space_id === selected.space.space_id
-    : isLibraryTop(one)))
+export function foldersIn(
+  { folders, sources }: Pick<ArtifactsFields, 'folders' | 'sources'>,
+  selected: ArtifactLibraryFolder | null,
+): ArtifactLibraryFolder[] {
+  if (!selected) return sources.map(source => ({ ...source, path: [] }))
+  return folders.filter(({ folder, space }) =>
+    folder.parent_folder_id === idOf(selected) && space.space_id === selected.space.space_id)
+}
 
 /** The folder above; null above the top. */
 export const folderAbove = (folders: readonly ArtifactLibraryFolder[], selected: ArtifactLibraryFolder): string | null =>

@@ -3,8 +3,8 @@ import { useStore } from 'zustand'
 import { USUAL_BRIEF_CHARS } from '../../chat-core/api/artifacts.ts'
 import { selectedFolder } from '../../chat-core/artifacts/state.ts'
 import {
-  BackHeader, ErrorLine, FilterChip, PillButton, PrimaryPillButton, RadioGroup, ScrollArea, SectionLabel, Text, TextArea,
-  useFocusInside, useKeys,
+  BackHeader, ErrorLine, FilterChip, LabeledChipGroup, PillButton, PrimaryPillButton, RadioGroup, ScrollArea, Text,
+  TextArea, useFocusInside, useKeys,
 } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { placeText } from './ArtifactEditor.tsx'
@@ -43,24 +43,21 @@ function Description() {
             Beskriv siden du vil ha. Du får et forslag du kan se på, be om endringer i, og lagre selv — ingenting lagres før
             du trykker lagre.
           </Text>
-          <div className={styles.part}>
-            <SectionLabel label="Hva skal siden vise?" />
-            <TextArea
-              aria-label="Beskriv siden"
-              placeholder="F.eks: «En klikkbar side som forklarer de fem stegene fra signert avtale til første ordre ut av lageret — hva som skjer, hvem som gjør det og hvor lang tid det tar.»"
-              rows={6}
-              maxLines={20}
-              autoFocus
-              maxLength={offer?.briefChars ?? USUAL_BRIEF_CHARS}
-              readOnly={busy}
-              value={brief}
-              onChange={text => artifactGenerator.setState({ brief: text })}
-            />
-          </div>
+          <TextArea
+            label="Hva skal siden vise?"
+            aria-label="Beskriv siden"
+            placeholder="F.eks: «En klikkbar side som forklarer de fem stegene fra signert avtale til første ordre ut av lageret — hva som skjer, hvem som gjør det og hvor lang tid det tar.»"
+            rows={6}
+            maxLines={20}
+            autoFocus
+            maxLength={offer?.briefChars ?? USUAL_BRIEF_CHARS}
+            readOnly={busy}
+            value={brief}
+            onChange={text => artifactGenerator.setState({ brief: text })}
+          />
           {offer && offer.recipes.length > 0 && (
             <div className={styles.part}>
-              <SectionLabel label="Hva slags side" />
-              <div className={styles.chips}>
+              <LabeledChipGroup label="Hva slags side">
                 {offer.recipes.map(({ id, label }) => (
                   <FilterChip
                     key={id}
@@ -71,7 +68,7 @@ function Description() {
                     onPress={() => artifactGenerator.setState({ recipe: id === recipe ? null : id })}
                   />
                 ))}
-              </div>
+              </LabeledChipGroup>
               <Text as="p" size="meta" tone="muted">
                 Valgfritt. Uten et valg bestemmer modellen formen ut fra bestillingen.
               </Text>

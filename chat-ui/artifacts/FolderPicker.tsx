@@ -65,7 +65,7 @@ export function FolderPicker() {
   return (
     <div ref={box} className={styles.folders} tabIndex={-1}>
       <div className={styles.actions}>
-        <PillButton label="Alle sider" aria-pressed={!selected} disabled={busy} onPress={() => go(null)} />
+        <PillButton label="Alle sider" disabled={busy} onPress={() => go(null)} />
         {selected && <PillButton label="Opp ett nivå" disabled={busy} onPress={() => go(folderAbove(folders, selected))} />}
         {mayWrite && (
           <>
@@ -150,7 +150,7 @@ function FolderButtons({ folders, selected, busy, onOpen }: {
   const sources = useArtifacts(state => state.sources)
   const counts = useMemo(() => countPages(folders, items), [folders, items])
   const rooms = useMemo(() => roomNames({ sources }), [sources])
-  const shown = useMemo(() => foldersIn(folders, selected), [folders, selected])
+  const shown = useMemo(() => foldersIn({ folders, sources }, selected), [folders, sources, selected])
   if (shown.length === 0) return null
   return (
     <div className={styles.actions}>

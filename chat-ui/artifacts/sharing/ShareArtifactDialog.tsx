@@ -5,7 +5,7 @@ import { artifactShareUrl } from '../../../chat-core/artifacts/links.ts'
 import { createPageSharing, type PageSharingStore } from '../../../chat-core/artifacts/sharing.ts'
 import type { OpenArtifact } from '../../../chat-core/artifacts/state.ts'
 import { useHost } from '../../host.tsx'
-import { ErrorLine, LiveText, OptionChips, PillButton, Sheet, Text } from '../../kit/index.ts'
+import { ErrorLine, LiveText, OptionChips, PillButton, ScrollArea, Sheet, Text } from '../../kit/index.ts'
 import { useChat, useStores } from '../../stores.tsx'
 import { AccessTab } from './AccessTab.tsx'
 import { MessageTab } from './MessageTab.tsx'
@@ -44,9 +44,13 @@ export function ShareArtifactDialog({ item, onClose }: { item: OpenArtifact; onC
         {!hasAccess && (busy || !error
           ? <Text as="p" tone="muted">Henter tilgang …</Text>
           : <PillButton icon="refresh" label="Prøv igjen" onPress={() => void loadAccess()} />)}
-        {hasAccess && tab === 'access' && <AccessTab sharing={sharing} space={item.space} isAlone={item.sharedDirectly} />}
-        {hasAccess && tab === 'message' && <MessageTab sharing={sharing} />}
-        {hasAccess && tab === 'public' && <PublicTab sharing={sharing} />}
+        {hasAccess && (
+          <ScrollArea key={tab} className={styles.middle}>
+            {tab === 'access' && <AccessTab sharing={sharing} space={item.space} isAlone={item.sharedDirectly} />}
+            {tab === 'message' && <MessageTab sharing={sharing} />}
+            {tab === 'public' && <PublicTab sharing={sharing} />}
+          </ScrollArea>
+        )}
         <footer className={styles.footer}>
           <ErrorLine text={error} />
           <LiveText text={status} />

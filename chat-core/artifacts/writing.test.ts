@@ -1,0 +1,184 @@
+import { expect, test } from 'vitest'
+import { getDriveFile, listVersions, updateDriveFile } from '../api/drive.ts'
+import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { withWorkspace } from '../chat/testing/office.ts'
+import { createChatCache } from '../storage/chatCache.ts'
+import { libraryForActiveAccount } from './accountLibrary.ts'
+import { createArtifactsStore } from './artifactsStore.ts'
+import { artifactTemplate } from './document/templates.ts'
+import { changeFolders, countPages, foldersIn, loadModules, movePage } from './folders.ts'
+import { createArtifactGeneratorStore } from './generatorStore.ts'
+import { readArtifactDocument } from './page/page.ts'
+import { selectedFolder } from './state.ts'
+import { createArtifactWritingStore } from './writingStore.ts'
+
+const office = withWorkspace()
+
+async function openLibrary(email = INGRID) {
+  const chat = await office.signIn(email)
+  const artifacts = createArtifactsStore(chat, { cache: createChatCache(null) })
+  await artifacts.getState().refresh()
+  const writing = createArtifactWritingStore(chat, { artifacts })
+  const { client } = chat.getState()
+  /** As somebody who opens a page and presses "Rediger". */
+  const edit = async (fileId: string) => {
+    await artifacts.getState().open(fileId)
+    const { active, html } = artifacts.getState()
+    writing.getState().begin(readArtifactDocument(html)!, { page: active! })
+  }
+  return { artifacts, chat, client, edit, writing }
+}
+
+const cut = (path: string, times = 1) => office.workspace.faults.add({ path, method: 'POST', cut: true, times })
+const lost = (path: string) => office.workspace.faults.add({ path, method: 'POST', status: 502, times: 1 })
+
+test('a plan that somebody saved meanwhile is refused, and what was typed stays', async () => {
+  const { chat, client, edit, writing } = await openLibrary()
+  await edit('artifact-plan')
+  const library = libraryForActiveAccount(chat)
+  for (const title of ['a', 'b', 'c']) {
+    const { document, file } = await library.read('artifact-plan')
+    await library.save({ document: { ...document, summary: title }, file_id: file.file_id, revision: file.revision })
+  }
+  writing.getState().write({ content: 'Mine notater' })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({
+    error: 'Dette er endret av noen andre.', saving: false, document: { content: 'Mine notater' },
+  })
+  expect(await listVersions(client, 'artifact-plan')).toHaveLength(4)
+})
+
+test('new notes leave steps, sections and feed as they were, and the page opens in its new version', async () => {
+  const { artifacts, edit, writing } = await openLibrary()
+  for (const id of ['artifact-plan', 'artifact-changes', 'artifact-design']) {
+    await edit(id)
+    const before = writing.getState().document!
+    writing.getState().write({ content: `${before.content}<!-- nytt -->` })
+    await writing.getState().save()
+    expect(writing.getState()).toMatchObject({ document: null, error: null })
+    await expect.poll(() => artifacts.getState().html).not.toBeNull()
+    expect(readArtifactDocument(artifacts.getState().html)).toEqual({ ...before, content: `${before.content}<!-- nytt -->` })
+    expect(artifacts.getState()).toMatchObject({ htmlNotice: null, active: { file: { version_no: 2 } } })
+  }
+})
+
+test.each([
+  ['arrived', cut],
+  ['never arrived', lost],
+])('a new page whose first attempt %s becomes one page with the newest text', async (_, fail) => {
+  const { artifacts, chat, client, writing } = await openLibrary()
+  const count = artifacts.getState().items.length
+  writing.getState().begin(artifactTemplate('plan'), { folder: null })
+  writing.getState().writeTask(0, { title: 'Først' })
+  // The folder of the library is made before.
+  await artifacts.getState().ensureFolder()
+  fail('/files')
+  await writing.getState().save()
+  expect(writing.getState().error).toBeTruthy()
+  writing.getState().write({ title: '§/§' })
+  writing.getState().writeTask(0, { title: 'Så', status: 'doing' })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  await artifacts.getState().refresh()
+  const { items } = artifacts.getState()
+  expect(items).toHaveLength(count + 1)
+  expect(items[0]!.file).toMatchObject({ title: '§/§', filename: 'artifact.html' })
+  const page = await libraryForActiveAccount(chat).read(items[0]!.file.file_id)
+  expect(page.document?.tasks[0]).toMatchObject({ title: 'Så', status: 'doing' })
+  expect((await getDriveFile(client, items[0]!.file.file_id)).version_no).toBe(2)
+})
+
+test('a page opens after its save though the list can not be read, and a closed editor asks first', async () => {
+  const { artifacts, writing } = await openLibrary()
+  const folder = artifacts.getState().folders.find(({ path }) => path[0] === 'Personal')!
+  writing.getState().begin(artifactTemplate('markdown', 'Husregler'), { folder })
+  writing.getState().askToLeave()
+  expect(writing.getState().document).toBeNull()
+  writing.getState().begin(artifactTemplate('markdown', 'Husregler'), { folder })
+  writing.getState().write({ content: 'Hei' })
+  writing.getState().askToLeave()
+  expect(writing.getState()).toMatchObject({ leaving: true, document: { content: 'Hei' } })
+  office.workspace.faults.add({ path: '/api/drive/spaces', method: 'GET', status: 500 })
+  await writing.getState().save()
+  await expect.poll(() => artifacts.getState().html).toContain('Husregler')
+  expect(artifacts.getState().active).toMatchObject({ path: ['Personal'], file: { title: 'Husregler' } })
+})
+
+test('folders are made where the rules allow, renamed, and pages move between them', async () => {
+  const { artifacts, chat, client } = await openLibrary()
+  const stores = { artifacts, chat }
+  await expect(changeFolders(stores, null, { name: 'Skisser' })).rejects.toThrow('ikke et produkt eller en modul')
+  const { folders, items } = artifacts.getState()
+  const counts = countPages(folders, items)
+  expect(foldersIn(artifacts.getState(), null).map(({ folder, space }) => [space.name, counts.get(folder.folder_id)]))
+    .toEqual([['Butikk', 1], ['Drift', 3], ['Felles', 6]])
+
+  // The company that is chosen is another one than the room's.
+  await chat.getState().selectCompany('solbakken')
+  const logistics = folders.find(({ path }) => path[0] === 'Logistikk')!
+  await changeFolders(stores, logistics, { name: 'Skisser' })
+  await changeFolders(stores, selectedFolder(artifacts.getState()), { rename: 'Utkast' })
+  const drafts = selectedFolder(artifacts.getState())!
+  expect(drafts.path).toEqual(['Logistikk', 'Utkast'])
+  expect(await loadModules(chat, drafts)).toContainEqual({ key: 'fleet', name: 'Bilparken' })
+  await changeFolders(stores, drafts, { module: 'fleet' })
+  expect(selectedFolder(artifacts.getState())!.path).toEqual(['Bilparken'])
+
+  // Renamed in Files since the list was read; the answer to the move gets lost.
+  const { revision } = await getDriveFile(client, 'artifact-diagram')
+  await updateDriveFile(client, 'artifact-diagram', { revision, title: 'Nytt navn' })
+  await artifacts.getState().open('artifact-diagram')
+  office.workspace.faults.add({ path: '/files/artifact-diagram', method: 'PATCH', cut: true, times: 1 })
+  await movePage(stores, artifacts.getState().active!, drafts.folder.folder_id)
+  expect(artifacts.getState().active).toMatchObject({ path: ['Logistikk', 'Utkast'], file: { title: 'Nytt navn' } })
+})
+
+test('a page is generated in rounds, and one page comes of them', async () => {
+  const { artifacts, chat } = await openLibrary()
+  const generator = createArtifactGeneratorStore(chat, { artifacts })
+  const { back, generate, open, save } = generator.getState()
+  const subtitles = () => generator.getState().rounds.map(({ document }) => document.title)
+  open()
+  await expect.poll(() => generator.getState().offer?.engines.map(({ available }) => available)).toEqual([true, false])
+  generator.setState({ brief: 'Ny butikk: finne lokale, ansette to, åpne dørene', recipe: 'plan' })
+  await generate()
+  expect(generator.getState().rounds[0]!.document.tasks).toHaveLength(3)
+  for (const request of ['Rydde etterpå', 'Feire']) {
+    generator.setState({ request })
+    await generate()
+  }
+  expect(generator.getState().rounds.at(-1)!.document.tasks.map(({ title }) => title).slice(3)).toEqual(['Rydde etterpå', 'Feire'])
+
+  const { core } = office.workspace
+  const writer = core.pageWriter
+  const answers = [
+    [{ document: { title: 'x', format: 'html', content: '<script src="https://fremmed.example/a.js"></script>' } }, /fremmed\.example|script/],
+    [{ refused: 'no_proposal', detail: ' ' }, 'Modellen svarte, men leverte ingen side. Prøv en mer konkret bestilling.'],
+    [{ refused: 'unavailable', detail: 'Pause' }, 'AI-en er ikke tilgjengelig nå: Pause'],
+    [{ document: null as never }, 'Modellen leverte ingen side.'],
+  ] as const
+  for (const [answer, text] of answers) {
+    core.pageWriter = () => answer
+    generator.setState({ request: 'Mer' })
+    await generate()
+    expect(generator.getState().error).toMatch(text)
+    expect(generator.getState()).toMatchObject({ busy: false, request: 'Mer' })
+    expect(subtitles()).toHaveLength(3)
+  }
+  core.pageWriter = writer
+
+  back()
+  const count = artifacts.getState().items.length
+  await save(null)
+  expect(generator.getState()).toMatchObject({ isOpen: false, rounds: [], offer: null })
+  await artifacts.getState().refresh()
+  expect(artifacts.getState().items).toHaveLength(count + 1)
+  expect(artifacts.getState().active?.file.title).toBe('Ny butikk')
+
+  // Proposals are the person's, whichever account is open.
+  open()
+  generator.setState({ brief: 'Noe' })
+  await generate()
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  expect(generator.getState()).toMatchObject({ isOpen: false, rounds: [{ brief: 'Noe' }] })
+})
