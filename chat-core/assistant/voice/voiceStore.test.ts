@@ -101,6 +101,7 @@ function* sound() {
 }
 
 test('somebody speaks, reads and hears the answer, and finds both in the conversation', async () => {
+  assistant.getState().setDraft('halvskrevet')
   await call()
   expect(microphone.chunkMs).toBe(40)
   for (const pcm of sound()) microphone.say(pcm)
@@ -108,6 +109,7 @@ test('somebody speaks, reads and hears the answer, and finds both in the convers
   expect(spoken()[0]).toMatch(/^app: Den lokale tjenesten/)
   expect(kept()[0]).toBe('Hva er nytt?')
   expect(microphone.played).toBeGreaterThan(0)
+  expect(assistant.getState().draft).toBe('halvskrevet')
 
   await assistant.getState().send('Hva sa Jonas sist?')
   await eventually(() => expect(kept()).toHaveLength(4))
