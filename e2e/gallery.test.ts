@@ -43,12 +43,12 @@ async function open(query: string, height = 800): Promise<void> {
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
-test.each(['light', 'dark'])('everybody can use every piece, %s', async scheme => {
+/** Only what shows is checked for contrast, so the window has to be high enough for all of the page. */
+async function openWithAxe(query: string): Promise<(part: Locator) => Promise<void>> {
   const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
-  // High enough for the whole page, since only what shows is checked for contrast.
-  await open(`scheme=${scheme}`, 5400)
+  await open(query, 5400)
   await page.evaluate(axe)
-  const check = async (part: Locator) => {
+  return async part => {
     // Half-faded colours would be judged too.
     await page.evaluate(() => Promise.allSettled(
       document.getAnimations().filter(animation => animation.timeline === document.timeline
@@ -60,6 +60,17 @@ test.each(['light', 'dark'])('everybody can use every piece, %s', async scheme =
     const bad = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')
     expect(bad.map(({ id, nodes }) => `${id}: ${nodes.map(node => node.html).join(' ')}`)).toEqual([])
   }
+}
+
+test.each(['light', 'dark'])('everybody can decide on credit, %s', async scheme => {
+  const check = await openWithAxe(`credit&scheme=${scheme}`)
+  await page.getByText('Sperringen feilet').waitFor()
+  await page.getByText('Kredittpostkassen er ikke koblet til.').waitFor()
+  await check(page.locator('body'))
+})
+
+test.each(['light', 'dark'])('everybody can use every piece, %s', async scheme => {
+  const check = await openWithAxe(`scheme=${scheme}`)
   await check(page.locator('body'))
   for (const sheet of ['Handlinger', 'Dialog', 'Bred dialog', 'Ark', 'Spørsmål', 'Slett …']) {
     await press(sheet)

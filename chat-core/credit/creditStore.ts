@@ -68,7 +68,7 @@ const THREAD_ITEMS = 50
  * What cards know of customers who don't pay, and of the cases about them, by company and number: all messages about a
  * customer show the same, and one that comes back into sight has its height at once.
  */
-export function createCreditStore(chat: ChatStore, { now = Date.now }: { now?: () => number } = {}): CreditStore {
+export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: { now?: () => number } = {}): CreditStore {
   const store = createStore<CreditState>()((set, get) => {
     /** Counts the loads of each thing: only the latest may answer. */
     const loads = new Map<string, number>()

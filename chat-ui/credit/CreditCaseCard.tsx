@@ -61,7 +61,7 @@ export function CreditCaseCard({ link, place }: CreditCaseCardProps) {
       {decide.error && <p role="alert" className={styles.error}>{decide.error}</p>}
       <Receipt text={receipt} />
       <footer className={styles.footer}>
-        <Pressable role="link" className={styles.link} aria-label="Åpne saken i Zelto" onPress={() => void openLink(link.url)}>
+        <Pressable role="link" className={styles.link} hint="Åpne saken i Zelto" onPress={() => void openLink(link.url)}>
           Åpne i Zelto ↗
         </Pressable>
         {found && position && (total ?? 0) > 1 && <span className={styles.hint}>{position} av {total} venter</span>}

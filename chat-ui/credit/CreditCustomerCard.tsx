@@ -14,6 +14,7 @@ import { classes, Pressable, Spinner } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { useMinute } from '../useToday.ts'
+import { named } from './CardToggle.tsx'
 import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
 import styles from './credit.module.css'
 import { CreditAlertReasons } from './CreditAlertReasons.tsx'
@@ -101,7 +102,7 @@ function Status({ card: { state, readAt }, onLoad }: { card: CustomerCard; onLoa
       <span className={classes(styles.statusText, hasFailed && styles.bad)} role={hasFailed ? 'alert' : undefined}>{text}</span>
       <Pressable
         className={styles.refresh}
-        aria-label={hasFailed ? 'Prøv å hente kundestatus på nytt' : 'Oppdater kundestatus'}
+        {...(hasFailed ? named('Prøv igjen', 'Prøv å hente kundestatus på nytt') : named('Oppdater', 'Oppdater kundestatus'))}
         disabled={isLoading}
         onPress={onLoad}
       >

@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { CardBlock, ChartPoint } from '../../chat-core/cards/card.ts'
+import { createBegun } from '../../chat-core/cards/begun.ts'
 import { createPostActions } from '../../chat-core/cards/postActions.ts'
 import { createChatStore } from '../../chat-core/chat/chatStore.ts'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
@@ -86,7 +87,7 @@ function demoStores(): Stores {
   }
   const notices = createNoticeStore()
   const chat = createChatStore({ notices, fetch: answer })
-  return { chat, notices, postActions: createPostActions(chat) } as Stores
+  return { begun: createBegun(chat), chat, notices, postActions: createPostActions(chat) } as Stores
 }
 
 const facts = [
