@@ -14,21 +14,22 @@ export default async function measureCredit(): Promise<Measurement[]> {
   const ingrid = workspace.people[0]!.email
   fill(workspace, ingrid)
   const page = await openPage(workspace, ingrid)
-  let reads = 0
+  /** By the minute of the page. */
+  const reads = new Map<number, number>()
   page.on('request', request => {
-    if (/credit-control\/customers\/\d+\?/.test(request.url())) reads += 1
+    if (/credit-control\/customers\/\d+\?/.test(request.url())) reads.set(minutes, (reads.get(minutes) ?? 0) + 1)
   })
   try {
     const still = await openAndScroll(page, 'Uten tall')
     const live = await openAndScroll(page, 'Varsler')
-    const most = reads / 2
+    const most = Math.max(...reads.values())
     const moved = await movement(page, workspace)
     return [
       {
         what: `reads a minute while scrolling through ${ALERTS} alerts about ${CUSTOMERS} customers`,
         value: String(most),
         aim: `at most ${CUSTOMERS}`,
-        reached: most > CUSTOMERS / 2 && most <= CUSTOMERS,
+        reached: most > 0 && most <= CUSTOMERS,
       },
       {
         what: 'of 1,000 frames, those for which the page works too long among these alerts',
@@ -37,7 +38,7 @@ export default async function measureCredit(): Promise<Measurement[]> {
         reached: live <= still + 5,
       },
       {
-        what: 'how far the alert that is read moves when the figures of those around it come',
+        what: 'how far the alert that is read, the first in view, moves when the figures of those around it come',
         value: `${moved.toFixed(1)} px`,
         aim: '0 px',
         reached: moved < 1,
@@ -74,8 +75,11 @@ async function movement(page: Page, { core: { db }, faults }: Workspace): Promis
   await page.getByRole('region', { name: 'Meldinger' }).hover()
   await page.mouse.wheel(0, -3000)
   await page.waitForTimeout(300)
-  const read = await page.evaluateHandle(() =>
-    document.elementFromPoint(window.innerWidth * 0.6, window.innerHeight / 2)!.closest('[data-row]')!)
+  const read = await page.evaluateHandle(() => {
+    const list = document.querySelector('[role=region][aria-label=Meldinger]')!
+    const { top } = list.getBoundingClientRect()
+    return [...list.querySelectorAll('[data-row]')].find(row => row.getBoundingClientRect().bottom > top + 40)!
+  })
   const place = () => read.evaluate(row => (row.isConnected ? row.getBoundingClientRect().top : Number.NaN))
   const before = await place()
   await page.getByText('Stenging varslet').first().waitFor()

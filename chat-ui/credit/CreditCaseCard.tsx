@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useRef } from 'react'
 import { useStore } from 'zustand'
 import type { CreditCase, CreditDecision } from '../../chat-core/api/credit.ts'
 import { cardKey } from '../../chat-core/cards/linkCards.ts'
@@ -21,6 +21,7 @@ import { useChat, useStores } from '../stores.tsx'
 import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
 import styles from './credit.module.css'
 import { Receipt } from './Receipt.tsx'
+import { useShownFor } from './useShownFor.ts'
 import { useStep } from './useStep.ts'
 
 export type CreditCaseCardProps = {
@@ -37,7 +38,7 @@ export function CreditCaseCard({ link, place }: CreditCaseCardProps) {
   const company = link.company ?? place ?? selected
   const id = link.caseId
   const card: CaseCard = useStore(credit, state => state.cases[cardKey(company, id)]) ?? {}
-  useEffect(() => void credit.getState().refreshCase(company, id), [credit, company, id])
+  useShownFor(cardKey(company, id), () => void credit.getState().refreshCase(company, id))
   const decide = useStep('decide', company, customerNoOf(card.answer))
 
   const { answer, loadError, receipt } = card

@@ -1,4 +1,4 @@
-import { use, useEffect } from 'react'
+import { use } from 'react'
 import { useStore } from 'zustand'
 import { creditCustomerPath, type CreditCustomer } from '../../chat-core/api/credit.ts'
 import { cardKey } from '../../chat-core/cards/linkCards.ts'
@@ -21,6 +21,7 @@ import { CreditAlertReasons } from './CreditAlertReasons.tsx'
 import { CreditLimitEditor } from './CreditLimitEditor.tsx'
 import { CreditThreadPanel } from './CreditThreadPanel.tsx'
 import { Receipt } from './Receipt.tsx'
+import { useShownFor } from './useShownFor.ts'
 
 export type CreditCustomerCardProps = {
   link: CreditCustomerLink
@@ -38,7 +39,7 @@ export function CreditCustomerCard({ link, alert, place }: CreditCustomerCardPro
   const company = link.company ?? place ?? selected
   const no = link.customerNo
   const card = useStore(credit, state => state.customers[cardKey(company, no)]) ?? unknown
-  useEffect(() => void credit.getState().refreshCustomer(company, no), [credit, company, no])
+  useShownFor(cardKey(company, no), () => void credit.getState().refreshCustomer(company, no))
 
   const { state, receipt, turn } = card
   const isLoading = state === 'loading'

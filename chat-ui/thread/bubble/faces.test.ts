@@ -23,6 +23,9 @@ test.each([
   [`Melet venter [${PAY}]`, 'Melet venter'],
   [PAY, ''],
   [`Pakken står stille.\nGodkjenn eller avvis:\n${BASE}/kundeservice?approval=a-1`, 'Pakken står stille.'],
+  [`Bør sperres.\nAvgjør i Zelto:\n${BASE}/kredittkontroll?case=k-1`, 'Bør sperres.'],
+  [`🔔 Forfalt\nKafé Måken (10020)\n${BASE}/kredittkontroll?doc=10020`, ''],
+  ['🔔 Forfalt\nKafé Måken (10020)\nSelskap: solbakken', ''],
   [`Hvem tar denne? ${TASK}`, 'Hvem tar denne?'],
   [`📍 Kontoret\n${MAP_SEARCH_PAGE}?api=1&query=62.4,6.1`, ''],
 ])('%j leaves the words %j', (text, words) => {
@@ -33,8 +36,9 @@ test.each([
   ['another environment', PAY.replace('stage', 'prod')],
   ['somebody\'s name in it', PAY.replace('//', '//kari@')],
   ['no encryption', PAY.replace('https', 'http')],
+  ['no alert around its customer', `Se her: ${BASE}/kredittkontroll?doc=10020`],
   ['code', `Slik:\n\`\`\`\n${PAY}\n\`\`\``],
-])('a payment link with %s is a link', (_, text) => {
+])('a link with %s is a link', (_, text) => {
   expect(face(text)).toEqual({ text, view: null })
 })
 

@@ -1,0 +1,37 @@
+import { expect } from 'vitest'
+import { people, signIn, test } from './support/app.ts'
+import { conversations } from './support/page.ts'
+
+test('an alert means the customer of its own conversation, and what is decided there shows everywhere', async ({ openApp }) => {
+  const [ingrid] = people()
+  const { page } = await openApp()
+  await signIn(page, ingrid!)
+  // Both companies have this channel, and a customer 10020. The bakery is the selected one.
+  const channel = conversations(page).getByRole('button', { name: /^Kreditt.*Fjordfrakt/i })
+  await conversations(page).getByRole('button').first().hover()
+  for (let step = 0; step < 200 && (await channel.count()) === 0; step += 1) {
+    await page.mouse.wheel(0, step % 10 === 0 ? -100_000 : 500)
+    await page.waitForTimeout(50)
+  }
+  await channel.click()
+
+  const alert = page.getByRole('article').filter({ hasText: 'Langt over kredittgrensen' })
+  await alert.getByRole('heading', { name: 'Sundet Bilverksted' }).waitFor()
+  await alert.getByRole('button', { name: /^Endre kredittgrense/ }).click()
+  await alert.getByRole('textbox', { name: 'Ny kredittgrense i kroner' }).fill('250.000')
+  await alert.getByRole('button', { name: 'Sperr kreditten' }).click()
+  await alert.getByRole('button', { name: 'Gjentatt mislighold' }).click()
+  await alert.getByRole('button', { name: 'Sperr kreditten' }).click()
+  await alert.getByText('✓ Kreditten er sperret').waitFor()
+  await alert.getByRole('button', { name: 'Åpne kreditten' }).waitFor()
+  // What else was begun is still there.
+  await alert.getByRole('button', { name: 'Lagre ny grense' }).click()
+  await alert.getByRole('button', { name: /^Endre kredittgrense · 250.000 kr$/ }).waitFor()
+
+  const credit = page.getByRole('region', { name: 'Kredittsak' })
+  await credit.getByText(/^Sperret · Svea/).waitFor()
+  await credit.getByRole('button', { name: 'Avvis anbefalingen' }).click()
+  await credit.getByRole('button', { name: 'Avvis anbefalingen' }).click()
+  await credit.getByText('Avvist — kreditten står åpen · ingrid.aune').waitFor()
+  expect(await credit.getByRole('button', { name: 'Utsett saken' }).count()).toBe(0)
+})
