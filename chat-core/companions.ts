@@ -5,6 +5,7 @@ import { createArtifactGeneratorStore } from './artifacts/generatorStore.ts'
 import { createArtifactNews } from './artifacts/showing.ts'
 import { createArtifactWritingStore } from './artifacts/writingStore.ts'
 import { createAdminStore } from './admin/adminStore.ts'
+import { createAgentsStore } from './agents/agentsStore.ts'
 import { createAssistantStore } from './assistant/assistantStore.ts'
 import { createCatchUp } from './assistant/catchUp.ts'
 import { createAssistantNavigation } from './assistant/navigation.ts'
@@ -105,6 +106,7 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
   setConversationCreatedHook(createConversationDefaults(chat, { preferences, nuvraSettings, translations }))
   return {
     admin: createAdminStore(chat, { notices }),
+    agents: createAgentsStore(chat),
     aiWatch: createAiWatchStore(chat),
     artifactCast: createCastStore(chat),
     artifactGenerator: createArtifactGeneratorStore(chat, { artifacts }),

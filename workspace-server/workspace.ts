@@ -5,6 +5,7 @@ import { Hono, type MiddlewareHandler } from 'hono'
 import { html } from 'hono/html'
 import { ENVIRONMENTS, STAGE_ALIAS } from '../common/settings.ts'
 import { accountArea } from './areas/account.ts'
+import { agentsArea } from './areas/agents/agents.ts'
 import { artifactsArea } from './areas/artifacts/artifacts.ts'
 import { isShownPage, serveShownPage } from './areas/artifacts/shownPages.ts'
 import { adminArea } from './areas/admin/admin.ts'
@@ -39,6 +40,7 @@ import { searchArea } from './areas/search.ts'
 import { signInRoutes } from './areas/signIn.ts'
 import { page } from './areas/signInPage.ts'
 import { streamArea } from './areas/stream.ts'
+import { tasksArea } from './areas/tasks.ts'
 import { vaultArea } from './areas/vault/vault.ts'
 import { voiceArea } from './areas/voice/voice.ts'
 import { vouchersArea } from './areas/vouchers/vouchers.ts'
@@ -76,6 +78,8 @@ const AREAS: Areas = {
   artifactsArea,
   cardsArea,
   ordersArea,
+  tasksArea,
+  agentsArea,
   documentsArea,
   vouchersArea,
   approvalsArea,

@@ -16,6 +16,8 @@ export type ComposerState = {
   dragging: boolean
   /** Grows with each text that was put into the field for the person to go on with. */
   prompts: number
+  /** A text that the field has to take in place of its own. */
+  replacement: { conversation: ConversationRef; text: string } | null
   clearJump(): void
   /** Goes on where an edit of the same message was interrupted. Null gives the edit up, or says that it is sent. */
   setEditing(message: Message | null): void
@@ -25,6 +27,10 @@ export type ComposerState = {
   setDragging(dragging: boolean): void
   /** Puts a text below what has been written already, and the focus behind it. An edit waits for another time. */
   addPrompt(conversation: ConversationRef, text: string): void
+  /** Puts a text in place of what has been written, so that it can be undone in the field. An edit waits, too. */
+  replaceDraft(conversation: ConversationRef, text: string): void
+  /** Answers what `replaceDraft` left for a conversation's field, once. */
+  takeReplacement(conversation: ConversationRef): string | null
 }
 export type ComposerStore = StoreApi<ComposerState>
 
@@ -38,6 +44,7 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
     editText: '',
     dragging: false,
     prompts: 0,
+    replacement: null,
     clearJump: () => set({ jump: null }),
     setEditing(message) {
       const { editing } = get()
@@ -65,12 +72,23 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
       chat.getState().addToDraft(conversation, text)
       set(({ prompts }) => ({ editing: null, editText: '', prompts: prompts + 1 }))
     },
+    replaceDraft: (conversation, text) =>
+      set(({ prompts }) => ({
+        editing: null, editText: '', prompts: prompts + 1, replacement: { conversation, text },
+      })),
+    takeReplacement(conversation) {
+      const { replacement } = get()
+      if (replacement?.conversation !== conversation) return null
+      set({ replacement: null })
+      return replacement.text
+    },
   }))
   chat.subscribe((state, before) => {
     const hasLeft = state.activeId !== before.activeId || state.adoption !== before.adoption
     if (hasLeft && store.getState().editing) store.setState({ editing: null, editText: '' })
     // A message that was far away may come into view much later, when nobody remembers the jump.
     if (hasLeft && store.getState().jump) store.setState({ jump: null })
+    if (hasLeft && store.getState().replacement) store.setState({ replacement: null })
   })
   return store
 }

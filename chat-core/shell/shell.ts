@@ -1,9 +1,11 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import type { ConversationRef } from '../api/types.ts'
+import type { AgentProposal } from '../agents/proposal.ts'
+import type { ConversationRef, Message } from '../api/types.ts'
 import type { Presentation } from '../cards/presentation.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { FeedFile } from '../feed/attachments.ts'
+import type { TaskSeed } from '../tasks/taskFromMessage.ts'
 import type { CompanyFolder } from './companies.ts'
 import type { TabKey } from './menu.ts'
 
@@ -34,6 +36,10 @@ export type Overlay =
   | { kind: 'conversationLanguages'; conversation: ConversationRef; anchor: Point | null }
   | { kind: 'conversationFiles'; conversation: ConversationRef }
   | { kind: 'planMeeting'; conversation: ConversationRef }
+  /** All agents of a company; with a conversation, a new one that writes there. */
+  | { kind: 'agents'; conversation?: ConversationRef; draft?: AgentProposal }
+  /** A task from a message, or from a card in it that brings what it knows. */
+  | { kind: 'task'; message: Message; seed?: TaskSeed }
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }
   /** All slides of a report that a card only names. */

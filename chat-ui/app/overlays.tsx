@@ -10,6 +10,7 @@ type Kind = Overlay['kind']
 
 const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<K>> } = {
   accountMenu: later(() => import('../shell/AccountMenu.tsx'), 'AccountMenu'),
+  agents: later(() => import('../agents/AgentsDialog.tsx'), 'AgentsDialog'),
   companyPicker: later(() => import('../shell/CompanyPicker.tsx'), 'CompanyPicker'),
   contactCard: later(() => import('../people/ContactCard.tsx'), 'ContactCard'),
   conversationFiles: later(() => import('../thread/ConversationFiles.tsx'), 'ConversationFiles'),
@@ -29,6 +30,7 @@ const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<
   settings: later(() => import('../settings/SettingsScreen.tsx'), 'SettingsScreen'),
   shortcuts: later(() => import('../shell/KeyboardShortcuts.tsx'), 'ShortcutsHelpDialog'),
   signOut: later(() => import('../shell/SignOutDialog.tsx'), 'SignOutDialog'),
+  task: later(() => import('../tasks/CreateTaskDialog.tsx'), 'CreateTaskDialog'),
 }
 
 /** Everything that lies over the frame, the newest on top. Escape closes one after the other. */

@@ -1,4 +1,4 @@
-import { useMemo, useRef } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
@@ -39,6 +39,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const people = usePeople()
   const screenshots = useScreenshots(ref)
   const prompts = useStore(composer, state => state.prompts)
+  const replacement = useStore(composer, state => state.replacement)
   const input = useRef<ComposerHandle>(null)
   const translated = useRef<TranslatedDraft>(null)
 
@@ -56,6 +57,13 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
     if (name === 'screenshot-copied') screenshots?.noteCopied()
     if (name === 'screenshot' && canCapture) screenshots?.onCapture('selection')
   })
+
+  useEffect(() => {
+    const text = replacement && composer.getState().takeReplacement(ref)
+    if (!text) return
+    input.current?.replace(text)
+    input.current?.focus()
+  }, [composer, ref, replacement])
 
   function cancel() {
     if (editing) composer.getState().setEditing(null)

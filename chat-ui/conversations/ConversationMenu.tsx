@@ -14,7 +14,7 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   const marked = useStore(chatFlags, state => state.flags.unread)
   const kept = useStore(nuvraSettings, state => state.settings[ref])
   if (!conversation) return null
-  const { archived, muted, pinned, unread_count: unread = 0 } = conversation
+  const { archived, kind, muted, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
   const readsNuvra = effectiveNuvraSettings(conversation, kept).nuvraRead
   const isUnread = unread > 0 || isFlaggedUnread(conversation, marked)
@@ -41,6 +41,14 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   }
   return (
     <Sheet title={title} role="menu" accessibilityLabel={`Valg for samtalen ${title}`} anchor={anchor} onClose={onClose}>
+      {(kind === 'group' || kind === 'channel') && conversation.my_role === 'owner' && (
+        <SheetItem
+          icon="🤖"
+          label={`Ny agent i denne ${kind === 'channel' ? 'kanalen' : 'gruppen'}`}
+          hint="Agenten skriver det den finner her, ikke i en egen tråd"
+          onPress={open({ kind: 'agents', conversation: ref })}
+        />
+      )}
       <SheetItem
         icon={pinned ? 'unpin' : 'pin'}
         label={pinned ? 'Løsne' : 'Fest øverst'}
@@ -76,7 +84,7 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         hint={readsNuvra ? 'På — Nuvra foreslår svar i denne samtalen' : 'Av — Nuvra leser ikke denne samtalen'}
         onPress={open({ kind: 'conversationNuvra', conversation: ref, anchor })}
       />
-      {conversation.kind === 'group' && (
+      {kind === 'group' && (
         <>
           <SheetItem
             icon="call"

@@ -82,6 +82,13 @@ const actions: Row[] = [
     subtitle: 'Del en lenke, eller åpne en du har fått',
     overlay: { kind: 'invite' },
   },
+  {
+    kind: 'action',
+    icon: 'nuvra',
+    title: 'Ny agent',
+    subtitle: 'Noe som følger med og sier fra',
+    overlay: { kind: 'agents' },
+  },
 ]
 
 function Colleagues({ query, field, onClose }: {

@@ -16,6 +16,8 @@ type Unread = {
   body: string
   created_at: string
   mentioned: number
+  /** An agent wrote it. */
+  reported: number
 }
 
 /** What the desktop tells a person about: unread messages and posts, until they are seen, and the test notice. */
@@ -28,7 +30,8 @@ export const notificationsArea: Area = {
     app.get('/api/notifications', c => {
       const unread = db.all<Unread>(
         `SELECT c.id AS conversation_id, c.company, c.kind, c.mode, c.title, m.seq, m.sender, p.name AS sender_name,
-           m.body, m.created_at, instr(coalesce(m.mentions, ''), '"' || mine.email || '"') AS mentioned
+           m.body, m.created_at, instr(coalesce(m.mentions, ''), '"' || mine.email || '"') AS mentioned,
+           EXISTS (SELECT 1 FROM agent_reports r WHERE r.conversation_id = m.conversation_id AND r.seq = m.seq) AS reported
          FROM members mine JOIN conversations c ON c.id = mine.conversation_id
          JOIN messages m ON m.conversation_id = c.id AND m.seq > mine.last_read_seq
          JOIN people p ON p.email = m.sender
@@ -64,7 +67,7 @@ function notificationOf(row: Unread) {
     notification_id: `${row.conversation_id}:${row.seq}`,
     created_at: row.created_at,
     updated_at: row.created_at,
-    kind: row.mentioned ? 'mention' : 'message',
+    kind: row.reported ? 'agent_report' : row.mentioned ? 'mention' : 'message',
     title: row.title ? `${row.sender_name} i ${row.title}` : row.sender_name,
     body_preview: row.mode === 'secure' ? '🔒 Kryptert melding' : messagePreview(row.body, []),
     deep_link_path: `/meldinger?${link}`,

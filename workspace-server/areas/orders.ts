@@ -27,12 +27,7 @@ export const orderLines = (db: Database, doc: string) =>
 export const moveOrder = (db: Database, company: string, doc: string, day: string) =>
   db.run('UPDATE orders SET delivery_day = ? WHERE company = ? AND doc = ?', day, company, doc) > 0
 
-/** Tasks are only links so far. */
-const TASKS: Readonly<Record<string, string>> = {
-  'brett-2027': 'Bestill nye brett til ovn 3',
-}
-
-/** Orders and tasks, as far as messages link to them. */
+/** Orders, as far as messages link to them. */
 export const ordersArea: Area = {
   tables: `
 CREATE TABLE IF NOT EXISTS orders (
@@ -62,10 +57,6 @@ CREATE TABLE IF NOT EXISTS order_lines (
       if (!order) return null
       const day = order.delivery_day ? `, leveres ${order.delivery_day}` : ''
       return { title: `Ordre ${order.doc}`, description: order.title + day, site_name: 'Zelto' }
-    })
-    webPages.add('/tasks', 'Oppgaver', ({ searchParams }) => {
-      const title = TASKS[searchParams.get('doc') ?? '']
-      return title ? { title, site_name: 'Zelto' } : null
     })
   },
 
@@ -102,10 +93,6 @@ CREATE TABLE IF NOT EXISTS order_lines (
     say('Ruter i dag', email('Sofie'), {
       clientToken: 'example-order',
       body: `To av pallene til bakeriet kommer først i morgen. ${ENVIRONMENTS.stage}/zelto-ordrer?doc=10482&client=fjordfrakt`,
-    })
-    say('Produksjon', email('Jonas'), {
-      clientToken: 'example-task',
-      body: `Hvem tar denne? ${ENVIRONMENTS.stage}/tasks?doc=brett-2027`,
     })
   },
 }

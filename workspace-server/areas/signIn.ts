@@ -6,7 +6,7 @@ import { readBody, text } from '../core/request.ts'
 import { SESSION_COOKIE } from '../core/sessions.ts'
 import { PHONE, type Person } from '../core/people.ts'
 import { passwordMatches } from '../core/passwords.ts'
-import { handOff, loginForm, page } from './signInPage.ts'
+import { askToSignIn, handOff, loginForm, page } from './signInPage.ts'
 
 const CSRF_COOKIE = '__Host-authjs.csrf-token'
 const PHONE_COOKIE = '__Host-zelto-phone'
@@ -114,6 +114,16 @@ export function signInRoutes(app: App, core: Core, sendSms: (phone: string, mess
     if (!person) return page(c, loginForm(state, 'Feil e-post eller passord.'), 401)
     const fragment = new URLSearchParams({ t: sessions.start(person.email), n: SESSION_COOKIE, s: state })
     return page(c, handOff(person.name, `vaduzuzev://auth#${fragment}`))
+  })
+  // For the pages of the web that belong to somebody.
+  app.post('/web-login', async c => {
+    const form = await c.req.parseBody()
+    // It leads to a page of ours and nowhere else.
+    const back = /^\/(?![/\\])/.test(text(form.back)) ? text(form.back) : '/'
+    const person = byPassword(text(form.email), text(form.password))
+    if (!person) return askToSignIn(c, 'Feil e-post eller passord.', back)
+    start(c, person)
+    return c.redirect(back, 303)
   })
 }
 

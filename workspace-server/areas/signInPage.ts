@@ -19,6 +19,19 @@ export function loginForm(state: string, problem: string): Markup {
     </form>`
 }
 
+/** In place of a page that only people who are signed in may see. It comes back afterwards. */
+export function askToSignIn(c: Call, problem = '', back = c.req.url.slice(new URL(c.req.url).origin.length)) {
+  const form = html`<h1>Logg inn i Zelto</h1>
+    <form method="post" action="/web-login">
+      <input type="hidden" name="back" value="${back}" />
+      <label>E-post <input name="email" type="email" autocomplete="username" required autofocus /></label>
+      <label>Passord <input name="password" type="password" autocomplete="current-password" required /></label>
+      ${problem ? html`<p role="alert">${problem}</p>` : ''}
+      <button>Logg inn</button>
+    </form>`
+  return page(c, form, 401)
+}
+
 /** Opens the app, which waits for this link. */
 export function handOff(name: string, link: string): Markup {
   return html`<h1>Hei, ${name}</h1>

@@ -10,12 +10,13 @@ import { useStores } from '../../stores.tsx'
 
 /** A card that the server put into a message. Its buttons speak for the conversation's company. */
 export function MessageCard({ message, card }: { message: Message; card: Card }) {
-  const { composer } = useStores()
+  const { composer, shell } = useStores()
   return (
     <CardPlace message={message}>
       <CardView
         card={card}
         company={companyOfMessage(message) ?? undefined}
+        onTask={seed => shell.getState().show({ kind: 'task', message, seed })}
         onPrompt={({ text }) => composer.getState().addPrompt(message.conversation_id, text)}
       />
     </CardPlace>

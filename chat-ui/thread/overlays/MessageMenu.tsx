@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react'
 import { useStore } from 'zustand'
+import { followUpAgentProposal } from '../../../chat-core/agents/proposal.ts'
 import { buildConversationLink } from '../../../chat-core/api/refs.ts'
 import type { Conversation, Message } from '../../../chat-core/api/types.ts'
 import { questionAbout } from '../../../chat-core/assistant/messages.ts'
@@ -82,6 +83,8 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   const hasText = isLive && message.body.trim() !== ''
   const isSecure = isSecureConversation(conversation)
   const isExportable = canExportMessage(message, conversation)
+  /** Tasks, Nuvra and agents get to read it. */
+  const canLeave = isExportable && hasText && !mayBeSecure(conversation)
   const isPinned = pinnedSeq === seq
   const files = message.attachments?.length ?? 0
   const image = isLive ? message.attachments?.find(isImageAttachment) : undefined
@@ -96,11 +99,25 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
 
   return [
     entries(
-      hasNuvra && isExportable && hasText && !mayBeSecure(conversation) && {
+      canLeave && {
+        icon: 'compose',
+        label: 'Opprett oppgave',
+        hint: 'Lager en oppgave av meldingen',
+        onPress: () => shell.getState().show({ kind: 'task', message }),
+      },
+      hasNuvra && canLeave && {
         icon: 'nuvra',
         label: 'Ta med til Nuvra',
         hint: 'Åpner Nuvra med meldingen som utgangspunkt',
         onPress: takeToNuvra,
+      },
+      canLeave && {
+        icon: 'nuvra',
+        label: 'Følg med på dette',
+        hint: 'Lager en agent som sier fra her når noe endrer seg',
+        onPress: () => shell.getState().show({
+          kind: 'agents', conversation: ref, draft: followUpAgentProposal(message, conversation),
+        }),
       },
       isExportable && canFileToDocuments(message, conversation) && {
         icon: 'attach',

@@ -25,8 +25,10 @@ test('nobody but an administrator gets an answer', async () => {
 })
 
 test('whoever signs in or is here shows at once', async () => {
-  const summary = () => as('Ingrid')('/activity-dashboard/summary?window=live')
+  const ingrid = as('Ingrid')
+  const summary = () => ingrid('/activity-dashboard/summary?window=live')
   const before = await summary()
+  workspace.core.clock.advance(1000)
   workspace.signIn(emailOf('Silje'))
   const leave = workspace.core.people.arrive(emailOf('Silje'))
   const { active_now: active, logins, totals } = await summary()
