@@ -49,6 +49,8 @@ const platform: Platform = {
 
 /** `build` is the folder of the built program. */
 export function startOnElectron(build: string): void {
+  // For what the engine writes itself, such as dates in fields.
+  electron.app.commandLine.appendSwitch('lang', 'nb')
   startDesktop(platform, {
     pages: join(build, 'dist'),
     preload: join(build, 'preload.cjs'),

@@ -6,7 +6,7 @@ import type { AgentTemplate } from '../../chat-core/api/agents.ts'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
-import { ErrorLine, LabeledChipGroup, PillButton, PrimaryPillButton, SheetItem, Text, TextArea, TextField } from '../kit/index.ts'
+import { ErrorLine, PillButton, PrimaryPillButton, SheetItem, Text, TextArea, TextField } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { AgentTemplatePicker } from './AgentTemplatePicker.tsx'
 import styles from './agents.module.css'
@@ -118,7 +118,8 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
         Agenten kan lese det du selv har tilgang til, og skriver {ref ? `i ${place}` : 'i sin egen tråd'}. Den endrer
         aldri noe — finner den noe som må gjøres, sier den fra.
       </Text>
-      <LabeledChipGroup label="Hvor ofte">
+      <div role="group" aria-label="Hvor ofte" className={styles.schedules}>
+        <Text as="div" weight="500" size="secondary" aria-hidden>Hvor ofte</Text>
         {scheduleChoices(schedule).map(({ key, label }) => (
           <SheetItem
             key={key}
@@ -128,7 +129,7 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
             onPress={() => change({ schedule: key })}
           />
         ))}
-      </LabeledChipGroup>
+      </div>
       <SheetItem
         label="Si fra bare når det er noe nytt"
         chosen={quiet}

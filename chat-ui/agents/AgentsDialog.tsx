@@ -61,7 +61,7 @@ function AgentList({ onNew, onOpened }: { onNew: () => void; onOpened: () => voi
       <Text as="p" tone="muted">
         En agent følger med på noe du bestemmer, og skriver i sin egen tråd når det er noe å melde. Du kan svare den i tråden.
       </Text>
-      <SheetItem icon="＋" label="Ny agent" disabled={busy !== ''} onPress={onNew} />
+      <SheetItem icon="+" label="Ny agent" disabled={busy !== ''} onPress={onNew} />
       {agents?.length ? (
         <ul className={styles.list} aria-label="Agenter">
           {agents.map(agent => (
@@ -76,8 +76,10 @@ function AgentList({ onNew, onOpened }: { onNew: () => void; onOpened: () => voi
           ))}
         </ul>
       ) : (agents || loading) && <EmptyText text="Ingen agenter ennå." loading={!agents} />}
-      <LiveText text={info} />
-      <ErrorLine text={error} />
+      <div className={styles.outcome}>
+        <LiveText text={info} />
+        <ErrorLine text={error} />
+      </div>
       {deleted && (
         <ConfirmDialog
           title={`Slett ${deleted.name}?`}
@@ -129,6 +131,6 @@ function AgentRow({ agent, isBusy, disabled, onOpened, onDelete }: {
 }
 
 function historyOf({ last_error, report_count: count = 0, schedule_text }: AssistantAgent): string {
-  const reports = count > 0 ? `${count} meldinger` : 'har ikke meldt fra ennå'
+  const reports = count > 0 ? `${count} ${count === 1 ? 'melding' : 'meldinger'}` : 'har ikke meldt fra ennå'
   return [schedule_text, reports, last_error && 'feilet sist'].filter(Boolean).join(' · ')
 }

@@ -59,10 +59,14 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   })
 
   useEffect(() => {
-    const text = replacement && composer.getState().takeReplacement(ref)
-    if (!text) return
-    input.current?.replace(text)
-    input.current?.focus()
+    if (!replacement) return
+    // While React is at work it would set the field's value itself, and so take the way back.
+    queueMicrotask(() => {
+      const text = input.current && composer.getState().takeReplacement(ref)
+      if (!text) return
+      input.current?.replace(text)
+      input.current?.focus()
+    })
   }, [composer, ref, replacement])
 
   function cancel() {

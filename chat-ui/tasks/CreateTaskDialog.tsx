@@ -6,7 +6,9 @@ import { canExportMessage, mayBeSecure } from '../../chat-core/secure/conversati
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { beginTask, type BegunTask } from '../../chat-core/tasks/taskFromMessage.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
-import { ErrorLine, FilterChip, LabeledChipGroup, PillButton, PrimaryPillButton, Sheet, Text, TextField } from '../kit/index.ts'
+import {
+  ErrorLine, FilterChip, LabeledChipGroup, PillButton, PrimaryPillButton, SectionLabel, Sheet, Text, TextField,
+} from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { DialogBody } from '../people/DialogBody.tsx'
 import { useGuardedRun } from '../people/useGuardedRun.ts'
@@ -47,7 +49,7 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
 
   if (link) return <CreatedTask {...{ about, conversation, link, task, title, onClose }} />
   return (
-    <Sheet dialog size="wide" role="dialog" title="FRA SAMTALE TIL HANDLING" accessibilityLabel="Opprett oppgave" onClose={close}>
+    <Sheet dialog size="wide" role="dialog" accessibilityLabel="Opprett oppgave" onClose={close}>
       <form
         onSubmit={event => {
           event.preventDefault()
@@ -58,6 +60,7 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
       >
         <DialogBody>
           <header>
+            <SectionLabel label="FRA SAMTALE TIL HANDLING" />
             <Text as="h2" size="sectionTitle">Opprett oppgave</Text>
             <Text as="p" size="secondary" tone="muted">{about}</Text>
           </header>
@@ -113,10 +116,11 @@ function CreatedTask({ about, conversation, link, task, title, onClose }: {
     composer.getState().replaceDraft(conversation.conversation_id, `${title.trim()}\n${link}`)
   }
   return (
-    <Sheet dialog size="wide" role="dialog" title="FRA SAMTALE TIL HANDLING" accessibilityLabel="Oppgaven er opprettet" onClose={onClose}>
+    <Sheet dialog size="wide" role="dialog" accessibilityLabel="Oppgaven er opprettet" onClose={onClose}>
       <DialogBody>
         <header>
-          <Text as="h2" size="sectionTitle" role="status">Oppgaven er opprettet</Text>
+          <SectionLabel label="FRA SAMTALE TIL HANDLING" />
+          <Text as="h2" size="sectionTitle">Oppgaven er opprettet</Text>
           <Text as="p" size="secondary" tone="muted">{about}</Text>
         </header>
         <Text as="p" weight="600" className={styles.quote}>{title.trim()}</Text>

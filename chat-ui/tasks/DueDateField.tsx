@@ -24,9 +24,9 @@ export function DueDateField({ value, error, disabled, onChange }: {
       disabled={disabled}
       value={isValidDueDate(value) ? value : ''}
       onChange={onChange}
-      // Parts of a date are no change yet.
-      onKeyUp={read}
+      // Parts of a date are no change. They count once the person goes on.
       onBlur={read}
+      onKeyDown={event => event.key === 'Enter' && read(event)}
       trailing={value && isValidDueDate(value) && (
         <Pressable className={styles.clear} aria-label="Fjern frist" disabled={disabled} onPress={() => onChange('')}>
           Fjern

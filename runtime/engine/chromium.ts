@@ -78,13 +78,15 @@ function isExecutable(file: string): boolean {
 export async function startEngine({ executable, profile, title, flags, windowOpened }: EngineOptions): Promise<Engine> {
   const common = [...ENGINE_FLAGS, `--user-data-dir=${profile}`, `--disk-cache-dir=${profile}`]
   const markup = `<meta name="color-scheme" content="light dark"><title>${title}</title>`
+  // The engine writes dates in its fields in its own language, which no switch changes.
+  const norwegian = { ...process.env, LANGUAGE: 'nb', LANG: 'nb' }
   const blankAddress = (page: number) => `data:text/html,${encodeURIComponent(markup)}#${page}`
 
   prepareProfile(profile)
   const browserProcess = spawn(
     executable,
     [...common, ...flags, '--remote-debugging-pipe', '--keep-alive-for-test', `--app=${blankAddress(1)}`],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    { env: norwegian, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   )
   let complaints = ''
   browserProcess.stderr!.on('data', (text: Buffer) => (complaints = (complaints + text).slice(-2000)))
@@ -147,7 +149,8 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
       const page = ++lastPage
       const result = awaitPage(`#${page}`)
       // The running engine takes this launch over, window and all, and the new process ends.
-      spawn(executable, [...common, `--app=${blankAddress(page)}`], { stdio: 'ignore' }).on('error', console.error)
+      spawn(executable, [...common, `--app=${blankAddress(page)}`], { env: norwegian, stdio: 'ignore' })
+        .on('error', console.error)
       return result
     },
     async openPageApart() {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { accessSync, constants, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { execFileSync } from 'node:child_process'
 import { Complaint, runSilently } from './command.mjs'
@@ -44,6 +44,11 @@ const SYSTEM_PACKAGES = [
     isThere: () =>
       Boolean(process.env.ZELTO_ENGINE) ||
       hasProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'),
+  },
+  // Debian keeps the engine's languages in a package of their own.
+  {
+    name: 'chromium-l10n',
+    isThere: () => !existsSync('/usr/lib/chromium/locales') || existsSync('/usr/lib/chromium/locales/nb.pak'),
   },
   { name: 'xvfb', isThere: () => hasProgram('Xvfb') || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY) },
   { name: 'dbus', isThere: () => hasProgram('dbus-daemon') },
