@@ -11,6 +11,7 @@ import { isShownPage, serveShownPage } from './areas/artifacts/shownPages.ts'
 import { adminArea } from './areas/admin/admin.ts'
 import { assistantArea } from './areas/assistant/assistant.ts'
 import { attachmentsArea, isFileAddress, serveFile } from './areas/attachments.ts'
+import { automationsArea } from './areas/automations/automations.ts'
 import { bankArea } from './areas/bank/bank.ts'
 import { calendarArea } from './areas/calendar/calendar.ts'
 import { cardsArea } from './areas/cards.ts'
@@ -96,6 +97,7 @@ const AREAS: Areas = {
   adminArea,
   voiceArea,
   portalArea,
+  automationsArea,
 }
 
 export type WorkspaceOptions = {

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { AgentProposal } from '../agents/proposal.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
+import type { SettingsScreen } from '../cards/actions.ts'
 import type { Presentation } from '../cards/presentation.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -40,6 +41,8 @@ export type Overlay =
   | { kind: 'agents'; conversation?: ConversationRef; draft?: AgentProposal }
   /** A task from a message, or from a card in it that brings what it knows. */
   | { kind: 'task'; message: Message; seed?: TaskSeed }
+  /** What the server reports there by itself. */
+  | { kind: 'channelSettings'; conversation: ConversationRef; screen: SettingsScreen }
   | { kind: 'companyPicker'; request: CompanyRequest }
   | { kind: 'createCompany' }
   /** All slides of a report that a card only names. */

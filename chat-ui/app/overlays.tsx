@@ -11,6 +11,7 @@ type Kind = Overlay['kind']
 const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<K>> } = {
   accountMenu: later(() => import('../shell/AccountMenu.tsx'), 'AccountMenu'),
   agents: later(() => import('../agents/AgentsDialog.tsx'), 'AgentsDialog'),
+  channelSettings: later(() => import('../automations/ChannelSettingsDialog.tsx'), 'ChannelSettingsDialog'),
   companyPicker: later(() => import('../shell/CompanyPicker.tsx'), 'CompanyPicker'),
   contactCard: later(() => import('../people/ContactCard.tsx'), 'ContactCard'),
   conversationFiles: later(() => import('../thread/ConversationFiles.tsx'), 'ConversationFiles'),

@@ -1,6 +1,7 @@
 import { useStore } from 'zustand'
 import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
 import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
+import { reportChannelFor } from '../../chat-core/automations/channels.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
@@ -9,10 +10,11 @@ import { useChat, useStores } from '../stores.tsx'
 
 /** What a person can change about a conversation for themselves. */
 export function ConversationMenu({ conversation: ref, anchor, onClose }: OverlayProps<'conversationMenu'>) {
-  const { chat, chatFlags, meetingFlows, messageActions, notices, nuvraSettings, shell } = useStores()
+  const { chat, chatFlags, manifests, meetingFlows, messageActions, notices, nuvraSettings, shell } = useStores()
   const conversation = useChat(state => findRow(state.conversations, ref))
   const marked = useStore(chatFlags, state => state.flags.unread)
   const kept = useStore(nuvraSettings, state => state.settings[ref])
+  const reports = useStore(manifests, ({ manifest }) => reportChannelFor(manifest, ref) !== null)
   if (!conversation) return null
   const { archived, kind, muted, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
@@ -66,6 +68,14 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         hint="Åpner varselinnstillingene for samtalen"
         onPress={openNotifications}
       />
+      {reports && (
+        <SheetItem
+          icon="📋"
+          label="Rapportinnstillinger …"
+          hint="Hva morgenbriefen i denne kanalen dekker, og når den leveres"
+          onPress={open({ kind: 'channelSettings', conversation: ref, screen: 'cs-report' })}
+        />
+      )}
       <SheetItem
         icon="drive"
         label="Filer i samtalen …"

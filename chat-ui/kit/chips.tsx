@@ -12,13 +12,15 @@ export type FilterChipProps = Pick<PressableProps, 'onPress' | 'disabled'> & {
   accessibilityLabel?: string
   size?: 'sm' | 'md'
   maxWidth?: number
+  /** Left out: a button that stays pressed. */
+  role?: 'checkbox' | 'radio'
   /** Drawn after the label. No controls: put those beside the chip. */
   children?: ReactNode
 }
 
 /** A button with `onPress`, else a mere mark. */
 export function FilterChip({
-  label, selected, count, accessibilityLabel, disabled, size = 'md', maxWidth, onPress, children,
+  label, selected, count, accessibilityLabel, disabled, size = 'md', maxWidth, role, onPress, children,
 }: FilterChipProps) {
   const look = {
     className: classes(styles.chip, styles[size], selected && styles.selected, disabled && styles.disabled),
@@ -36,7 +38,9 @@ export function FilterChip({
     <Pressable
       {...look}
       aria-label={accessibilityLabel}
-      aria-pressed={selected}
+      role={role}
+      aria-checked={role && selected}
+      aria-pressed={role ? undefined : selected}
       disabled={disabled}
       onPress={onPress}
     >

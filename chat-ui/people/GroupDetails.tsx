@@ -3,6 +3,9 @@ import type { Conversation, ConversationRef, Participant } from '../../chat-core
 import { findRow } from '../../chat-core/chat/rows.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { guestNoticeText, isGuest } from '../../chat-core/text/guests.ts'
+import { GrowthSettings } from '../automations/GrowthSettings.tsx'
+import { MorningBriefSettings } from '../automations/MorningBriefSettings.tsx'
+import { NoticeChannelSettings } from '../automations/NoticeChannelSettings.tsx'
 import { ErrorLine, PillButton, Pressable, PrimaryPillButton, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { Avatar } from './Avatar.tsx'
@@ -124,6 +127,9 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
           />
         )}
         {isOwner && !amGuest && <InviteLink conversation={ref} />}
+        <NoticeChannelSettings conversation={ref} />
+        <MorningBriefSettings conversation={ref} />
+        <GrowthSettings conversation={ref} />
         <SheetItem
           icon="↗"
           danger

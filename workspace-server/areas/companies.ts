@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { Refusal } from '../core/answers.ts'
 import type { Area } from '../core/core.ts'
 import { readBody, text, texts } from '../core/request.ts'
+import { channelLists } from './automations/channels.ts'
 import { screenEntries } from './screens.ts'
 
 /** Stands in for the national register. No real firm has a number that begins with 1. */
@@ -79,9 +80,6 @@ const manifestOf = (company: string) => ({
   agents: [],
   vocabulary: { version: 2, node_types: [] },
   features: {},
-  notice_channels: [],
-  growth_channels: [],
-  report_channels: [],
 })
 
 /** Companies come to the workspace, and each tells the app how it looks there. */
@@ -92,7 +90,7 @@ export const companiesArea: Area = {
     app.get('/api/chat-app/manifest', c => {
       const company = c.req.query('company') ?? ''
       people.requireCompany(c.var.me, company)
-      const manifest = manifestOf(company)
+      const manifest = { ...manifestOf(company), ...channelLists(core, company) }
       const tag = `"${createHash('sha256').update(JSON.stringify(manifest)).digest('hex').slice(0, 16)}"`
       c.header('ETag', tag)
       return c.req.header('if-none-match') === tag ? c.body(null, 304) : c.json(manifest)

@@ -17,6 +17,8 @@ export function MessageCard({ message, card }: { message: Message; card: Card })
         card={card}
         company={companyOfMessage(message) ?? undefined}
         onTask={seed => shell.getState().show({ kind: 'task', message, seed })}
+        onSettings={({ screen }) =>
+          shell.getState().show({ kind: 'channelSettings', conversation: message.conversation_id, screen })}
         onPrompt={({ text }) => composer.getState().addPrompt(message.conversation_id, text)}
       />
     </CardPlace>

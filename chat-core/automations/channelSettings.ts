@@ -1,0 +1,162 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { ChannelSettings, Saved, SettingsPatch } from '../api/automations.ts'
+import type { ApiClient } from '../api/client.ts'
+import type { ConversationRef } from '../api/types.ts'
+import { sameAccount } from '../chat/accountChange.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { sameValue } from '../values.ts'
+import { isUnanswered, messageOf, statusOf } from './failures.ts'
+
+/** What makes one kind of channel different from the others. `Preview` is what it shows beforehand. */
+export type Automation<Settings extends ChannelSettings, Preview> = {
+  load(client: ApiClient, ref: ConversationRef): Promise<Settings>
+  save(client: ApiClient, ref: ConversationRef, patch: SettingsPatch, settings: Settings): Promise<Saved<Settings>>
+  /** Why a change failed. */
+  failureText(error: unknown): string
+  /** Several change these settings, and the server refuses who hasn't seen the newest. */
+  isShared?: boolean
+  /** Fetched by itself whenever the settings are new. */
+  preview?(client: ApiClient, ref: ConversationRef): Promise<Preview>
+}
+
+/** What an action brings; whatever it leaves out stays as it is. */
+export type Outcome<Settings, Preview> = {
+  settings?: Settings
+  preview?: Preview | null
+  changed?: readonly string[]
+  info?: string
+}
+
+export type ChannelSettingsState<Settings, Preview> = {
+  phase: 'loading' | 'ready' | 'missing' | 'forbidden' | 'error'
+  /** There once the phase is `ready`. */
+  settings: Settings | null
+  preview: Preview | null
+  /** The control or the action that is under way. Nothing else begins meanwhile. */
+  busy: string
+  /** What the last save changed. */
+  changed: readonly string[]
+  info: string
+  error: string
+  load(): Promise<void>
+  /** Saves a setting at once, and answers like `act`. */
+  save(key: string, value: unknown): Promise<boolean>
+  /** Runs one action and tells its failure. Answers false when it has to be tried again, so that nothing typed is lost. */
+  act(name: string, work: (client: ApiClient) => Promise<Outcome<Settings, Preview>>): Promise<boolean>
+  /** Somebody has changed the settings in another way: says what is new, and fetches them. */
+  adopt(changed: readonly string[]): void
+}
+export type ChannelSettingsStore<Settings, Preview = never> = StoreApi<ChannelSettingsState<Settings, Preview>>
+
+const CONFLICT = 'Noen andre endret innstillingene nettopp. Viser den nyeste versjonen — velg på nytt.'
+const UNREAD = 'Kunne ikke hente innstillingene.'
+
+/** The settings of one channel. Each channel gets a store of its own, so that no answer lands in another one. */
+export function createChannelSettings<Settings extends ChannelSettings, Preview = never>(
+  chat: ChatStore,
+  ref: ConversationRef,
+  automation: Automation<Settings, Preview>,
+): ChannelSettingsStore<Settings, Preview> {
+  // Only the newest of each counts.
+  let loading: object | null = null
+  let previewing: object | null = null
+
+  return createStore<ChannelSettingsState<Settings, Preview>>()((set, get) => {
+    async function refreshPreview(): Promise<void> {
+      if (!automation.preview) return
+      const mine = (previewing = {})
+      const isCurrent = sameAccount(chat.getState)
+      const preview = await automation.preview(chat.getState().client, ref).catch(() => null)
+      if (previewing === mine && isCurrent()) set({ preview })
+    }
+
+    /** Settings that are shown stay when newer ones can't be had. Answers whether they are the newest. */
+    async function refresh(): Promise<boolean> {
+      const mine = (loading = {})
+      const isCurrent = sameAccount(chat.getState)
+      try {
+        const settings = await automation.load(chat.getState().client, ref)
+        if (loading !== mine || !isCurrent()) return false
+        set({ phase: 'ready', settings })
+        void refreshPreview()
+        return true
+      } catch (error) {
+        if (loading !== mine || !isCurrent()) return false
+        const status = statusOf(error)
+        const phase = status === 404 ? 'missing' : status === 403 ? 'forbidden' : 'error'
+        if (phase === 'missing') set({ phase, settings: null })
+        else if (phase === 'forbidden' || !get().settings) set({ phase, settings: null, error: messageOf(error, UNREAD) })
+        return false
+      }
+    }
+
+    /** The rest of `act`: what becomes of a failure. */
+    async function explain(error: unknown): Promise<{ info: string } | { error: string }> {
+      if (!automation.isShared || statusOf(error) !== 409) return { error: automation.failureText(error) }
+      return (await refresh()) ? { info: CONFLICT } : { error: UNREAD }
+    }
+
+    const act: ChannelSettingsState<Settings, Preview>['act'] = async (name, work) => {
+      if (get().busy) return false
+      const isCurrent = sameAccount(chat.getState)
+      set({ busy: name, info: '', error: '' })
+      try {
+        const outcome = await work(chat.getState().client)
+        if (!isCurrent()) return false
+        if (!outcome.settings) set(outcome)
+        else {
+          // What was asked for before this is old now.
+          loading = null
+          set({ phase: 'ready', ...outcome })
+          void refreshPreview()
+        }
+        return true
+      } catch (error) {
+        if (!isCurrent()) return false
+        const explained = await explain(error)
+        set({ changed: [], ...explained })
+        return 'info' in explained
+      } finally {
+        set({ busy: '' })
+      }
+    }
+
+    return {
+      phase: 'loading',
+      settings: null,
+      preview: null,
+      busy: '',
+      changed: [],
+      info: '',
+      error: '',
+      act,
+
+      async load() {
+        await refresh()
+      },
+
+      async save(key, value) {
+        const { settings } = get()
+        if (!settings) return false
+        return act(key, async client => {
+          try {
+            const saved = await automation.save(client, ref, { [key]: value }, settings)
+            return { ...saved, ...(!automation.preview && { preview: null }) }
+          } catch (error) {
+            // It may have been saved all the same, so look before saying that it wasn't.
+            if (isUnanswered(error) && (await refresh()) && holds(get().settings, key, value)) return {}
+            throw error
+          }
+        })
+      },
+
+      adopt(changed) {
+        set({ changed, info: '', error: '' })
+        void refresh()
+      },
+    }
+  })
+}
+
+const holds = (settings: ChannelSettings | null, key: string, value: unknown): boolean =>
+  settings?.menu.controls.some(control => control.key === key && sameValue(control.value, value)) ?? false

@@ -1,0 +1,21 @@
+import { ZeltoHttpError } from '../api/client.ts'
+
+export const statusOf = (error: unknown): number | null => (error instanceof ZeltoHttpError ? error.status : null)
+
+/** Nobody knows whether it was done. */
+export const isUnanswered = (error: unknown): boolean => {
+  const status = statusOf(error)
+  return status === 0 || (status !== null && status >= 500)
+}
+
+/** What the server said, else `fallback`. Without an answer there are only the engine's own English words. */
+export const messageOf = (error: unknown, fallback: string): string =>
+  (statusOf(error) !== 0 && error instanceof Error && error.message) || fallback
+
+/** Why a change of settings that several share was refused. `tooMany` names what there was too much of. */
+export function changeFailureText(error: unknown, tooMany: string): string {
+  const status = statusOf(error)
+  if (status === 429) return `For mange ${tooMany} på ett minutt — vent litt.`
+  if (status === 403) return 'Bare eieren av samtalen eller en selskapsadministrator kan endre dette.'
+  return messageOf(error, 'Det gikk ikke. Prøv igjen.')
+}

@@ -1,0 +1,71 @@
+import { useStore } from 'zustand'
+import type { ConversationRef } from '../../chat-core/api/types.ts'
+import { morningBrief, postBrief, previewBrief } from '../../chat-core/automations/automations.ts'
+import { reportChannelFor } from '../../chat-core/automations/channels.ts'
+import {
+  reportCoverageText, reportNextRunText, reportRunStatusText, revisionText,
+} from '../../chat-core/automations/texts.ts'
+import { SheetItem, Text } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
+import styles from './automations.module.css'
+import { ServerControlList } from './ServerControl.tsx'
+import { Note, Outcome, readOnlyNote, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
+
+/** What the brief of a channel covers and when it comes. Draws nothing for any other conversation. */
+export function MorningBriefSettings({ conversation }: { conversation: ConversationRef }) {
+  const isOne = useStore(useStores().manifests, ({ manifest }) => reportChannelFor(manifest, conversation) !== null)
+  return isOne && <Settings conversation={conversation} />
+}
+
+function Settings({ conversation }: { conversation: ConversationRef }) {
+  const { state, store } = useChannelSettings(conversation, morningBrief)
+  const { busy, changed, error, info, preview, save } = state
+  return (
+    <SettingsBlock
+      title="MORGENBRIEF I DENNE KANALEN"
+      state={state}
+      missing={<Note>Denne samtalen har ingen rapportinnstillinger.</Note>}
+    >
+      {report => (
+        <>
+          <div className={styles.facts}>
+            <p>{reportRunStatusText(report)}</p>
+            <p>{reportNextRunText(report)}</p>
+            <Note>{reportCoverageText(report.coverage)}</Note>
+            <Note>{revisionText('Innstillinger, versjon', report)}</Note>
+          </div>
+          {!report.can_change && <Note>{readOnlyNote}</Note>}
+          <ServerControlList controls={report.menu.controls} busy={busy} disabled={!report.can_change} onChange={save} />
+          <SavedList changed={changed} />
+          <div>
+            <SheetItem
+              icon="👁"
+              label="Forhåndsvis rapporten"
+              hint="Bygger dagens brief med disse innstillingene. Poster ingenting."
+              value={busy === 'preview' ? 'Vent …' : undefined}
+              disabled={busy !== ''}
+              onPress={() => void previewBrief(store, conversation)}
+            />
+            {report.can_change && (
+              <SheetItem
+                icon="▶"
+                label="Kjør nå"
+                hint="Poster dagens brief i kanalen — én gang per dag."
+                value={busy === 'run' ? 'Vent …' : undefined}
+                disabled={busy !== ''}
+                onPress={() => void postBrief(store, conversation)}
+              />
+            )}
+          </div>
+          <Outcome info={info} error={error} />
+          {preview && (
+            <div className={styles.preview}>
+              <Text as="h4" size="label" tone="faint">FORHÅNDSVISNING</Text>
+              <div className={styles.body}>{preview}</div>
+            </div>
+          )}
+        </>
+      )}
+    </SettingsBlock>
+  )
+}
