@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ServerControlSpec } from '../api/automations.ts'
 import { ZeltoHttpError } from '../api/client.ts'
-import { growthChannelFor, noticeChannelLabel, reportChannelFor } from './channels.ts'
+import { isGrowthChannel, isNoticeChannel, isReportChannel } from './channels.ts'
 import { addEntry, isChecked, removeEntry, stepNumber, toggleOption, typedNumber, valueText } from './controls.ts'
 import { changeFailureText, messageOf } from './failures.ts'
 import {
@@ -46,15 +46,13 @@ test('the lists of the manifest name channels with and without their company', (
   const manifest = {
     menu: { tabs: [], drawer: [] } as never,
     templates: [],
-    notice_channels: [{ conversation_id: 'a', source_label: 'Drift' }],
-    growth_channels: [{ conversation_id: 'solbakken:b', label: '', enabled: true }],
-    report_channels: [{ conversation_id: 'c', label: 'Brief' }],
+    notice_channels: [{ conversation_id: 'a', source_label: 'Drift' }, { conversation_id: 'b' }],
+    growth_channels: [{ conversation_id: 'solbakken:b' }],
+    report_channels: [{ conversation_id: 'c' }],
   }
-  expect(noticeChannelLabel(manifest, 'solbakken:a')).toBe('Drift')
-  expect(growthChannelFor(manifest, 'solbakken:b')).toEqual({ label: 'Kundevekst', enabled: true })
-  expect(reportChannelFor(manifest, 'solbakken:c')).toEqual({ label: 'Brief', enabled: false })
-  expect([noticeChannelLabel(manifest, 'solbakken:d'), growthChannelFor(manifest, 'd'), reportChannelFor(manifest, 'a')])
-    .toEqual(['', null, null])
+  const kinds = (id: string) => [isNoticeChannel, isGrowthChannel, isReportChannel].map(is => is(manifest, `solbakken:${id}`))
+  expect(['a', 'b', 'c', 'd'].map(kinds))
+    .toEqual([[true, false, false], [false, true, false], [false, false, true], [false, false, false]])
 })
 
 test('a brief tells when it ran, when it runs, and what it covers', () => {

@@ -1,23 +1,20 @@
-/** Which conversations the server writes in by itself, by the lists of the company's manifest. */
+/** Which conversations the server writes in by itself, by the lists of their company's manifest. */
 import type { AppManifest, ServedChannel } from '../shell/manifest.ts'
 
-export type AutomationChannel = { label: string; enabled: boolean }
-
 /** The lists have bare ids and whole references. */
-export const channelIdOf = (conversation: string) => conversation.slice(conversation.indexOf(':') + 1)
+const channelIdOf = (conversation: string) => conversation.slice(conversation.indexOf(':') + 1)
 
 const find = (channels: readonly ServedChannel[], conversation: string) =>
   channels.find(({ conversation_id }) => channelIdOf(conversation_id) === channelIdOf(conversation))
 
-/** Where the notices of a channel come from; '' for any other conversation. */
-export const noticeChannelLabel = ({ notice_channels }: AppManifest, conversation: string): string =>
-  find(notice_channels, conversation)?.source_label ?? ''
+/** Notices about operations come there. One that names no source isn't set up yet. */
+export const isNoticeChannel = ({ notice_channels }: AppManifest, conversation: string): boolean =>
+  Boolean(find(notice_channels, conversation)?.source_label)
 
-export const growthChannelFor = ({ growth_channels }: AppManifest, conversation: string): AutomationChannel | null =>
-  automation(find(growth_channels, conversation), 'Kundevekst')
+/** Signals about customers come there. */
+export const isGrowthChannel = ({ growth_channels }: AppManifest, conversation: string): boolean =>
+  find(growth_channels, conversation) !== undefined
 
-export const reportChannelFor = ({ report_channels }: AppManifest, conversation: string): AutomationChannel | null =>
-  automation(find(report_channels, conversation), 'Morgenbrief')
-
-const automation = (channel: ServedChannel | undefined, label: string): AutomationChannel | null =>
-  channel ? { label: channel.label || label, enabled: channel.enabled === true } : null
+/** A brief comes there every morning. */
+export const isReportChannel = ({ report_channels }: AppManifest, conversation: string): boolean =>
+  find(report_channels, conversation) !== undefined

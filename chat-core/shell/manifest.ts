@@ -28,17 +28,30 @@ export type AppManifest = {
 
 export type AppManifestState = {
   manifest: AppManifest
+  /** Those of the account's other companies, as far as somebody has asked for them. */
+  others: Readonly<Record<string, AppManifest>>
   /** Runs by itself for every account and company; later it costs next to nothing while the server has no news. */
   load(): Promise<void>
+  /** For a conversation of a company that isn't the chosen one. Fetches nothing twice. */
+  loadOther(company: string): Promise<void>
 }
 export type AppManifestStore = StoreApi<AppManifestState>
 
 /** Follows the account and its company. After a failure the menu is the last one known, or the built-in one. */
 export function createAppManifestStore(chat: ChatStore): AppManifestStore {
   const flights = new SingleFlight()
-  const store = createStore<AppManifestState>()(() => ({
+  const store = createStore<AppManifestState>()((set, get) => ({
     manifest: builtInManifest,
+    others: {},
     load: () => flights.run('manifest', fetchManifest),
+    async loadOther(company) {
+      const { client, company: chosen } = chat.getState()
+      if (company === chosen || Object.hasOwn(get().others, company)) return
+      const isCurrent = sameCompany(chat.getState)
+      const answer = await getManifest(client.forCompany(company), company, '').catch(() => null)
+      if (!answer || answer === 'unchanged' || !isCurrent()) return
+      set({ others: { ...get().others, [company]: readManifest(answer.manifest) } })
+    },
   }))
   /** The entity tag of the manifest, and whether that is the one of the company that is open now. */
   let known = { etag: '', isCurrent: () => false }
@@ -62,6 +75,7 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
   onCompanyChange(chat, () => {
     // Another company needn't wait for the answer about the one before.
     flights.clear()
+    store.setState({ others: {} })
     void store.getState().load()
   })
   return store

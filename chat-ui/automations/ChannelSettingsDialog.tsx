@@ -1,5 +1,6 @@
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { ScrollArea, Sheet } from '../kit/index.ts'
+import { DialogBody } from '../people/DialogBody.tsx'
 import styles from './automations.module.css'
 import { GrowthSettings } from './GrowthSettings.tsx'
 import { MorningBriefSettings } from './MorningBriefSettings.tsx'
@@ -16,11 +17,13 @@ export function ChannelSettingsDialog({ conversation, screen, onClose }: Overlay
       onClose={onClose}
     >
       <ScrollArea className={styles.scroller}>
-        {isGrowth ? (
-          <GrowthSettings conversation={conversation} always />
-        ) : (
-          <MorningBriefSettings conversation={conversation} />
-        )}
+        <DialogBody>
+          {isGrowth ? (
+            <GrowthSettings conversation={conversation} always />
+          ) : (
+            <MorningBriefSettings conversation={conversation} />
+          )}
+        </DialogBody>
       </ScrollArea>
     </Sheet>
   )

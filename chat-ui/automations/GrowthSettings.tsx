@@ -1,19 +1,18 @@
-import { useStore } from 'zustand'
 import type { GrowthPreview, GrowthSetup } from '../../chat-core/api/automations.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { growth, switchOnGrowth } from '../../chat-core/automations/automations.ts'
-import { growthChannelFor } from '../../chat-core/automations/channels.ts'
+import { isGrowthChannel } from '../../chat-core/automations/channels.ts'
 import { growthReachText, growthRunText, revisionText } from '../../chat-core/automations/texts.ts'
 import { PillButton, Text } from '../kit/index.ts'
-import { useStores } from '../stores.tsx'
 import styles from './automations.module.css'
 import { GrowthAskBlock } from './GrowthAskBlock.tsx'
 import { ServerControlList } from './ServerControl.tsx'
 import { Note, Outcome, readOnlyNote, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
+import { useManifestOf } from './useManifestOf.ts'
 
 /** Which signals about customers reach a channel. Draws nothing for any other conversation, unless `always` is set. */
 export function GrowthSettings({ conversation, always }: { conversation: ConversationRef; always?: boolean }) {
-  const isOne = useStore(useStores().manifests, ({ manifest }) => growthChannelFor(manifest, conversation) !== null)
+  const isOne = useManifestOf(conversation, isGrowthChannel)
   return (isOne || always) && <Settings conversation={conversation} />
 }
 

@@ -1,21 +1,23 @@
-import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { morningBrief, postBrief, previewBrief } from '../../chat-core/automations/automations.ts'
-import { reportChannelFor } from '../../chat-core/automations/channels.ts'
+import { isReportChannel } from '../../chat-core/automations/channels.ts'
 import {
   reportCoverageText, reportNextRunText, reportRunStatusText, revisionText,
 } from '../../chat-core/automations/texts.ts'
 import { SheetItem, Text } from '../kit/index.ts'
-import { useStores } from '../stores.tsx'
 import styles from './automations.module.css'
 import { ServerControlList } from './ServerControl.tsx'
 import { Note, Outcome, readOnlyNote, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
+import { useManifestOf } from './useManifestOf.ts'
 
 /** What the brief of a channel covers and when it comes. Draws nothing for any other conversation. */
 export function MorningBriefSettings({ conversation }: { conversation: ConversationRef }) {
-  const isOne = useStore(useStores().manifests, ({ manifest }) => reportChannelFor(manifest, conversation) !== null)
+  const isOne = useManifestOf(conversation, isReportChannel)
   return isOne && <Settings conversation={conversation} />
 }
+
+/** It comes below what was pressed. */
+const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
 
 function Settings({ conversation }: { conversation: ConversationRef }) {
   const { state, store } = useChannelSettings(conversation, morningBrief)
@@ -59,7 +61,7 @@ function Settings({ conversation }: { conversation: ConversationRef }) {
           </div>
           <Outcome info={info} error={error} />
           {preview && (
-            <div className={styles.preview}>
+            <div ref={showWhole} className={styles.preview}>
               <Text as="h4" size="label" tone="faint">FORHÅNDSVISNING</Text>
               <div className={styles.body}>{preview}</div>
             </div>

@@ -1,15 +1,14 @@
-import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { notices } from '../../chat-core/automations/automations.ts'
-import { noticeChannelLabel } from '../../chat-core/automations/channels.ts'
+import { isNoticeChannel } from '../../chat-core/automations/channels.ts'
 import { ErrorLine } from '../kit/index.ts'
-import { useStores } from '../stores.tsx'
 import { ServerControlList } from './ServerControl.tsx'
 import { Note, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
+import { useManifestOf } from './useManifestOf.ts'
 
 /** Which notices about operations reach a channel. Draws nothing for any other conversation. */
 export function NoticeChannelSettings({ conversation }: { conversation: ConversationRef }) {
-  const isOne = useStore(useStores().manifests, ({ manifest }) => noticeChannelLabel(manifest, conversation) !== '')
+  const isOne = useManifestOf(conversation, isNoticeChannel)
   return isOne && <Settings conversation={conversation} />
 }
 

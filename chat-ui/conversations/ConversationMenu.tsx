@@ -1,20 +1,21 @@
 import { useStore } from 'zustand'
 import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
 import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
-import { reportChannelFor } from '../../chat-core/automations/channels.ts'
+import { isReportChannel } from '../../chat-core/automations/channels.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
+import { useManifestOf } from '../automations/useManifestOf.ts'
 import { Sheet, SheetItem } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 
 /** What a person can change about a conversation for themselves. */
 export function ConversationMenu({ conversation: ref, anchor, onClose }: OverlayProps<'conversationMenu'>) {
-  const { chat, chatFlags, manifests, meetingFlows, messageActions, notices, nuvraSettings, shell } = useStores()
+  const { chat, chatFlags, meetingFlows, messageActions, notices, nuvraSettings, shell } = useStores()
   const conversation = useChat(state => findRow(state.conversations, ref))
   const marked = useStore(chatFlags, state => state.flags.unread)
   const kept = useStore(nuvraSettings, state => state.settings[ref])
-  const reports = useStore(manifests, ({ manifest }) => reportChannelFor(manifest, ref) !== null)
+  const hasReports = useManifestOf(ref, isReportChannel)
   if (!conversation) return null
   const { archived, kind, muted, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
@@ -68,7 +69,7 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
         hint="Åpner varselinnstillingene for samtalen"
         onPress={openNotifications}
       />
-      {reports && (
+      {hasReports && (
         <SheetItem
           icon="📋"
           label="Rapportinnstillinger …"
