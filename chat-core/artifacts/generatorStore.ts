@@ -135,8 +135,10 @@ export function createArtifactGeneratorStore(
         const isSameAccount = sameAccount(chat.getState)
         set({ saving: true, saveError: null })
         try {
-          await savePage(round.document, { folder })
-          if (isSameAccount()) reset()
+          const show = await savePage(round.document, { folder })
+          if (!isSameAccount()) return
+          reset()
+          show()
         } catch (error) {
           if (isSameAccount()) set({ saving: false, saveError: failureText(error, 'Kunne ikke lagre.') })
         }

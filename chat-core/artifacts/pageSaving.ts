@@ -18,7 +18,8 @@ import type { ArtifactsStore, OpenArtifact } from './state.ts'
 /** The page that gets a new version, or where a new page goes: without a folder into the person's own library. */
 export type PagePlace = { page: OpenArtifact } | { page?: undefined; folder: ArtifactLibraryFolder | null }
 
-export type PageSaving = (document: ArtifactDocument, place: PagePlace) => Promise<void>
+/** Answers how to show the page once it is stored. */
+export type PageSaving = (document: ArtifactDocument, place: PagePlace) => Promise<() => void>
 
 type Upload = { document: ArtifactDocument; place: ArtifactLibraryFolder; send: () => Promise<DriveFile> }
 
@@ -96,7 +97,8 @@ export function createPageSaving({ artifacts, chat }: { artifacts: ArtifactsStor
     else if (place.page) await addVersion(place.page.file, place.page.sharedDirectly ? null : place.page)
     else await create(place.folder)
     requireSameAccount()
-    show(artifacts, stored!)
+    const saved = stored!
+    return () => show(artifacts, saved)
   }
 }
 

@@ -75,8 +75,10 @@ export function createArtifactWritingStore(chat: ChatStore, { artifacts }: { art
       const isSameAccount = sameAccount(chat.getState)
       set({ saving: true, error: null })
       try {
-        await savePage(normalizeArtifact(document), place)
-        if (isSameAccount()) set(nothing)
+        const show = await savePage(normalizeArtifact(document), place)
+        if (!isSameAccount()) return
+        set(nothing)
+        show()
       } catch (error) {
         if (isSameAccount()) set({ saving: false, error: failureText(error, 'Kunne ikke lagre.') })
       }

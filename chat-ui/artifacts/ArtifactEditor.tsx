@@ -37,7 +37,13 @@ export function ArtifactEditor() {
       <BackHeader title={place.page ? 'Rediger artifact' : 'Ny artifact'} subtitle={placeText(place)} onBack={askToLeave} />
       <ScrollArea className={styles.scroller}>
         <fieldset className={styles.fields} disabled={isSaving}>
-          <TextField label="Tittel" aria-label="Artifact-tittel" defaultValue={begun.title} onChange={title => write({ title })} />
+          <TextField
+            label="Tittel"
+            aria-label="Artifact-tittel"
+            autoFocus
+            defaultValue={begun.title}
+            onChange={title => write({ title })}
+          />
           <TextField
             aria-label="Kort beskrivelse"
             placeholder="Kort beskrivelse"

@@ -8,6 +8,7 @@ import type { ArtifactLibraryFolder } from '../../chat-core/artifacts/library/wa
 import { selectedFolder } from '../../chat-core/artifacts/state.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { ErrorLine, PillButton, PrimaryPillButton, Text, TextField, useFocusKept } from '../kit/index.ts'
+import { renderProbe } from '../renderProbe.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import styles from './artifacts.module.css'
 
@@ -148,7 +149,10 @@ function FolderButtons({ folders, selected, busy, onOpen }: {
 }) {
   const items = useArtifacts(state => state.items)
   const sources = useArtifacts(state => state.sources)
-  const counts = useMemo(() => countPages(folders, items), [folders, items])
+  const counts = useMemo(() => {
+    renderProbe('countPages')
+    return countPages(folders, items)
+  }, [folders, items])
   const rooms = useMemo(() => roomNames({ sources }), [sources])
   const shown = useMemo(() => foldersIn({ folders, sources }, selected), [folders, sources, selected])
   if (shown.length === 0) return null

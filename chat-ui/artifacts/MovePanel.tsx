@@ -3,7 +3,7 @@ import { failureText } from '../../chat-core/artifacts/failures.ts'
 import { movePage } from '../../chat-core/artifacts/folders.ts'
 import { LIBRARY_FOLDER } from '../../chat-core/artifacts/library/rules.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
-import { ErrorLine, PillButton, Text } from '../kit/index.ts'
+import { ErrorLine, PillButton, Text, useKeys } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import styles from './viewer.module.css'
 
@@ -13,6 +13,10 @@ export function MovePanel({ item, onClose }: { item: LibraryItem; onClose: () =>
   const folders = useArtifacts(state => state.folders)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
+  const close = () => {
+    if (!busy) onClose()
+  }
+  useKeys({ Escape: close })
   async function move(folderId: string) {
     setBusy(true)
     setError('')
@@ -42,7 +46,7 @@ export function MovePanel({ item, onClose }: { item: LibraryItem; onClose: () =>
         ))}
       </div>
       <ErrorLine text={error} />
-      <PillButton label="Avbryt flytting" disabled={busy} onPress={onClose} />
+      <PillButton label="Avbryt flytting" autoFocus={others.length === 0} disabled={busy} onPress={close} />
     </section>
   )
 }

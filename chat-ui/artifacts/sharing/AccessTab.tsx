@@ -63,6 +63,8 @@ function NewAccess({ sharing, company }: { sharing: PageSharingStore; company?: 
   const picked = useStore(sharing, state => state.picked)
   const role = useStore(sharing, state => state.role)
   const field = useRef<HTMLInputElement>(null)
+  const section = useRef<HTMLElement>(null)
+  useFocusKept(section)
   const { choose, giveAccess } = sharing.getState()
   const pick = (member: DirectoryMember) => {
     if (busy) return
@@ -71,7 +73,7 @@ function NewAccess({ sharing, company }: { sharing: PageSharingStore; company?: 
     field.current?.focus()
   }
   return (
-    <section className={styles.part}>
+    <section ref={section} className={styles.part}>
       <Text as="h3" weight="600">Legg til kollegaer</Text>
       <SearchField
         ref={field}
@@ -182,7 +184,7 @@ function OwnGrant({ grant, sharing }: { grant: DriveGrant; sharing: PageSharingS
             Fjerne direkte tilgang for {name}? Tilgang gjennom rommet eller en gruppe beholdes.
           </Text>
           <div className={styles.buttons}>
-            <PillButton label="Avbryt fjerning" disabled={busy} onPress={close} />
+            <PillButton label="Avbryt fjerning" autoFocus disabled={busy} onPress={close} />
             <PrimaryPillButton label="Fjern direkte tilgang" disabled={busy} onPress={() => void endAccess(grant.grant_id)} />
           </div>
         </div>

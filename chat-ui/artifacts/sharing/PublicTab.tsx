@@ -148,7 +148,7 @@ function ActiveLink({ link, sharing }: { link: DrivePublicLink; sharing: PageSha
         <div className={styles.buttons}>
           {asking ? (
             <>
-              <PillButton label="Avbryt" disabled={busy} onPress={() => setAsking(null)} />
+              <PillButton label="Avbryt" autoFocus disabled={busy} onPress={() => setAsking(null)} />
               <PrimaryPillButton
                 label={asking === 'renew' ? 'Lag ny lenke' : 'Slå av'}
                 disabled={busy}
