@@ -55,7 +55,7 @@ async function measureKeys(page: Page, workspace: Workspace): Promise<Measuremen
   }
   await page.getByRole('button', { name: 'Avbryt' }).click()
   await page.getByRole('button', { name: 'Forkast' }).click()
-  const ratio = median(times.field) / median(times.bare)
+  const ratio = quickQuarter(times.field) / quickQuarter(times.bare)
   return [
     { what: `steps drawn for a key in a plan of ${STEPS}`, value: String(drawn), aim: '0 beside its field', reached: drawn === 0 },
     {
@@ -67,7 +67,8 @@ async function measureKeys(page: Page, workspace: Workspace): Promise<Measuremen
   ]
 }
 
-const median = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!
+/** It shows least of what else the machine does. */
+const quickQuarter = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 4)]!
 
 async function type(page: Page, field: string): Promise<number[]> {
   await page.locator(field).focus()

@@ -1,6 +1,7 @@
 import { setConversationCreatedHook } from './api/teamChat.ts'
 import { createArtifactsStore } from './artifacts/artifactsStore.ts'
 import { createCastStore } from './artifacts/casting.ts'
+import type { DrawPage } from './artifacts/drawing.ts'
 import { createArtifactGeneratorStore } from './artifacts/generatorStore.ts'
 import { createArtifactNews } from './artifacts/showing.ts'
 import { createArtifactWritingStore } from './artifacts/writingStore.ts'
@@ -76,10 +77,17 @@ import { createTicketsStore } from './workQueues/ticketsStore.ts'
 
 export type Companions = ReturnType<typeof createCompanions>
 
-type World = { cache: ChatCache; secure: SecureEngine; messageActions: MessageActions; notices: NoticeStore }
+type World = {
+  cache: ChatCache
+  /** Draws artifact pages; left out: on this thread. */
+  drawPage?: DrawPage
+  secure: SecureEngine
+  messageActions: MessageActions
+  notices: NoticeStore
+}
 
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
-export function createCompanions(chat: ChatStore, { cache, secure, messageActions, notices }: World) {
+export function createCompanions(chat: ChatStore, { cache, drawPage, secure, messageActions, notices }: World) {
   const assistant = createAssistantStore(chat)
   const assistantNavigation = createAssistantNavigation()
   const profile = createProfile()
@@ -109,9 +117,9 @@ export function createCompanions(chat: ChatStore, { cache, secure, messageAction
     agents: createAgentsStore(chat),
     aiWatch: createAiWatchStore(chat),
     artifactCast: createCastStore(chat),
-    artifactGenerator: createArtifactGeneratorStore(chat, { artifacts }),
+    artifactGenerator: createArtifactGeneratorStore(chat, { artifacts, drawPage }),
     artifactNews: createArtifactNews(chat, { artifacts }),
-    artifactWriting: createArtifactWritingStore(chat, { artifacts }),
+    artifactWriting: createArtifactWritingStore(chat, { artifacts, drawPage }),
     artifacts,
     assistant,
     assistantNavigation,

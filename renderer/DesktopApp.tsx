@@ -20,6 +20,7 @@ import { MailHtmlRendererProvider } from '../chat-ui/mail/MailHtmlRenderer.tsx'
 import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
+import { drawPageAside } from './drawing.ts'
 import { followDesktop } from './followDesktop.ts'
 import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
 import { Toolbar } from './Toolbar.tsx'
@@ -75,7 +76,7 @@ function createStores(): Stores {
   })
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
-  const companions = createCompanions(chat, { cache, secure: engine, messageActions, notices })
+  const companions = createCompanions(chat, { cache, drawPage: drawPageAside, secure: engine, messageActions, notices })
   const shell = createShellStore(chat)
   leadToFeed({ ...companions, shell })
   return {

@@ -4,13 +4,11 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isRecord } from '../values.ts'
-import { normalizeArtifact } from './document/normalize.ts'
 import type { ArtifactDocument } from './document/types.ts'
+import { drawPage as drawHere } from './drawing.ts'
 import { failureText } from './failures.ts'
 import type { ArtifactLibraryFolder } from './library/walk.ts'
-import { renderArtifactPage } from './page/page.ts'
-import { createPageSaving } from './pageSaving.ts'
-import type { ArtifactsStore } from './state.ts'
+import { createPageSaving, type SavingWorld } from './pageSaving.ts'
 
 /** One proposal of the model. */
 export type GenerationRound = Pick<PageProposal, 'engine' | 'corrections'> & {
@@ -65,9 +63,10 @@ const nothing: GeneratorFields = {
 /** Pages that a model writes from a description. Nothing of them is stored before the person says so. */
 export function createArtifactGeneratorStore(
   chat: ChatStore,
-  { artifacts }: { artifacts: ArtifactsStore },
+  world: Omit<SavingWorld, 'chat'>,
 ): ArtifactGeneratorStore {
-  const newSaving = () => createPageSaving({ artifacts, chat })
+  const { drawPage = drawHere } = world
+  const newSaving = () => createPageSaving({ ...world, chat })
   let savePage = newSaving()
   /** Counts what was thrown away, so that an answer to it changes nothing. */
   let discarded = 0
@@ -114,9 +113,9 @@ export function createArtifactGeneratorStore(
             ...(engine && { engine }),
             ...(base && { existing: base.document }),
           })
+          const { document, html } = await drawPage(written)
           if (before !== discarded) return
-          const document = normalizeArtifact(written)
-          const round = { ...proposal, brief: asked, document, page: drawn(document) }
+          const round = { ...proposal, brief: asked, document, page: html }
           set({ rounds: [...rounds, round], busy: false, request: '' })
         } catch (error) {
           if (before === discarded) set({ busy: false, error: generationErrorText(error) })
@@ -153,15 +152,6 @@ export function createArtifactGeneratorStore(
     store.setState({ isOpen: false, saving: false, saveError: null })
   })
   return store
-}
-
-function drawn(document: ArtifactDocument): string | null {
-  try {
-    return renderArtifactPage(document)
-  } catch {
-    // The document may still be edited by hand.
-    return null
-  }
 }
 
 /** What the person reads when no page came. */

@@ -9,10 +9,10 @@ import { hasPermission } from '../drive/spaces.ts'
 import { newUuid } from '../uuid.ts'
 import { sameValue } from '../values.ts'
 import type { ArtifactDocument } from './document/types.ts'
+import { drawPage as drawHere, type DrawPage } from './drawing.ts'
 import { sortArtifactItems } from './items.ts'
 import { artifactFileName } from './library/rules.ts'
 import type { ArtifactLibraryFolder } from './library/walk.ts'
-import { renderArtifactPage } from './page/page.ts'
 import type { ArtifactsStore, OpenArtifact } from './state.ts'
 
 /** The page that gets a new version, or where a new page goes: without a folder into the person's own library. */
@@ -21,26 +21,32 @@ export type PagePlace = { page: OpenArtifact } | { page?: undefined; folder: Art
 /** Answers how to show the page once it is stored. */
 export type PageSaving = (document: ArtifactDocument, place: PagePlace) => Promise<() => void>
 
+export type SavingWorld = { artifacts: ArtifactsStore; chat: ChatStore; drawPage?: DrawPage }
+
 type Upload = { document: ArtifactDocument; place: ArtifactLibraryFolder; send: () => Promise<DriveFile> }
 
 /**
  * Make one for each page that somebody writes, and call it for every attempt to save it. Rejects with a text for the
  * person; what others have saved meanwhile is never written over.
  */
-export function createPageSaving({ artifacts, chat }: { artifacts: ArtifactsStore; chat: ChatStore }): PageSaving {
+export function createPageSaving({ artifacts, chat, drawPage = drawHere }: SavingWorld): PageSaving {
   let key = newUuid()
   /** Nobody knows whether this new page arrived. Sent again just as it was, it can't become a second one. */
   let unanswered: Upload | null = null
   /** The page as we stored it last, when that wasn't all there was to do. */
   let stored: { file: DriveFile; place: ArtifactLibraryFolder | null } | null = null
 
-  return async function save(document, place) {
+  return async function save(written, place) {
     const { client } = chat.getState()
     const isSameAccount = sameAccount(chat.getState)
     const requireSameAccount = () => {
       if (!isSameAccount()) throw new Error('Kontoen er endret. Åpne artifacten på nytt.')
     }
-    const file = pageFile(document)
+    const drawn = await drawPage(written)
+    requireSameAccount()
+    if (drawn.html === null) throw new Error(drawn.problem)
+    const { document } = drawn
+    const file = pageFile(drawn.html, document.title)
 
     async function create(folder: ArtifactLibraryFolder | null): Promise<void> {
       if (!unanswered) {
@@ -114,7 +120,7 @@ function show(artifacts: ArtifactsStore, { file, place }: { file: DriveFile; pla
   void refresh()
 }
 
-function pageFile(document: ArtifactDocument): PickedFile {
+function pageFile(html: string, title: string): PickedFile {
   const type = 'text/html'
-  return { blob: new Blob([renderArtifactPage(document)], { type }), name: artifactFileName({ title: document.title }), type }
+  return { blob: new Blob([html], { type }), name: artifactFileName({ title }), type }
 }

@@ -1,11 +1,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { normalizeArtifact } from './document/normalize.ts'
 import type { ArtifactDocument, ArtifactTask } from './document/types.ts'
 import { failureText } from './failures.ts'
-import { createPageSaving, type PagePlace, type PageSaving } from './pageSaving.ts'
-import type { ArtifactsStore } from './state.ts'
+import { createPageSaving, type PagePlace, type SavingWorld } from './pageSaving.ts'
 
 export const MOST_TASKS = 200
 
@@ -39,13 +37,14 @@ const nothing: WritingFields = {
 }
 
 /** The page that somebody writes by hand. It stays here while they look at other things in the app. */
-export function createArtifactWritingStore(chat: ChatStore, { artifacts }: { artifacts: ArtifactsStore }): ArtifactWritingStore {
-  let savePage: PageSaving = createPageSaving({ artifacts, chat })
+export function createArtifactWritingStore(chat: ChatStore, world: Omit<SavingWorld, 'chat'>): ArtifactWritingStore {
+  const newSaving = () => createPageSaving({ ...world, chat })
+  let savePage = newSaving()
   const store = createStore<ArtifactWritingState>()((set, get) => ({
     ...nothing,
 
     begin(document, place) {
-      savePage = createPageSaving({ artifacts, chat })
+      savePage = newSaving()
       set({ ...nothing, document, place })
     },
 
@@ -75,7 +74,7 @@ export function createArtifactWritingStore(chat: ChatStore, { artifacts }: { art
       const isSameAccount = sameAccount(chat.getState)
       set({ saving: true, error: null })
       try {
-        const show = await savePage(normalizeArtifact(document), place)
+        const show = await savePage(document, place)
         if (!isSameAccount()) return
         set(nothing)
         show()

@@ -1,0 +1,18 @@
+import { normalizeArtifact } from './document/normalize.ts'
+import type { ArtifactDocument } from './document/types.ts'
+import { renderArtifactPage } from './page/page.ts'
+
+/** A document that keeps the rules, and its page or why there is none. */
+export type DrawnPage = { document: ArtifactDocument } & ({ html: string } | { html: null; problem: string })
+
+/** Rejects, with a text for the writer, what breaks the rules. A large page takes tenths of a second. */
+export type DrawPage = (document: unknown) => Promise<DrawnPage>
+
+export const drawPage: DrawPage = async written => {
+  const document = normalizeArtifact(written)
+  try {
+    return { document, html: renderArtifactPage(document) }
+  } catch (error) {
+    return { document, html: null, problem: (error as Error).message }
+  }
+}
