@@ -1,4 +1,5 @@
 /** How soon people see each other, and what somebody else's words cost the pictures. */
+import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,7 +8,7 @@ import { createServer } from 'vite'
 import type { Person } from '../e2e/support/app.ts'
 import { openConversation, press } from '../e2e/support/page.ts'
 import { startProgram, type Program } from '../e2e/support/programs.ts'
-import { findEngine } from '../runtime/engine/chromium.ts'
+import { ENGINE_FLAGS, findEngine } from '../runtime/engine/chromium.ts'
 import { ensureDisplay } from '../runtime/machine/display.ts'
 import type { Measurement } from './measurement.ts'
 
@@ -15,11 +16,14 @@ const RUNS = 5
 const PORT = 9751
 
 export default async function measureMeetings(): Promise<Measurement[]> {
-  return [await measureFirstPicture(), await measureTiles()]
+  return [...(await measureFirstPicture()), await measureTiles()]
 }
 
-/** From joining a room to the first foreign picture, beside a bare pair of connections in the same page. */
-async function measureFirstPicture(): Promise<Measurement> {
+/**
+ * From joining to the first foreign picture: in the media room alone, beside a bare pair of connections in the same page,
+ * and from the press of a button, which also opens the meeting's window.
+ */
+async function measureFirstPicture(): Promise<Measurement[]> {
   await ensureDisplay()
   const folder = mkdtempSync(join(tmpdir(), 'zelto-meetings-'))
   const data = join(folder, 'workspace')
@@ -29,28 +33,82 @@ async function measureFirstPicture(): Promise<Measurement> {
   const [ingrid, jonas] = apps.map(app => app.page) as [Page, Page]
   try {
     await openConversation(ingrid, 'Jonas Berg')
-    const times: { ours: number; bare: number }[] = []
+    const times: { pressed: number; first: number; joined: number; bare: number; blank: number }[] = []
     for (let run = 0; run < RUNS; run++) {
-      await press(ingrid, 'Videosamtale')
-      await ingrid.waitForFunction(() => [...document.querySelectorAll('video')].some(video => video.currentTime > 0))
-      await press(jonas, 'Med lyd')
-      const ours = await jonas.evaluate(firstPicture)
-      await press(jonas, 'Forlat møtet')
-      await press(ingrid, 'Avslutt møtet')
-      times.push({ ours, bare: await jonas.evaluate(barePair) })
+      const opening = meetingWindow(jonas)
+      const endFirst = await startCall(ingrid)
+      const began = await answer(jonas)
+      const room = await opening
+      const { joined: first, at } = await room.evaluate(firstPicture)
+      await endFirst()
+      await room.waitForFunction(() => document.querySelector('video') === null)
+      // The next meeting comes into the same window, where everything has run before.
+      const endSecond = await startCall(ingrid)
+      await answer(jonas)
+      const { joined } = await room.evaluate(firstPicture)
+      const bare = await room.evaluate(barePair)
+      await Promise.all([room.waitForEvent('close'), press(jonas, 'Forlat'), endSecond()])
+      times.push({ pressed: at - began, first, joined, bare, blank: await blankWindow(jonas, join(folder, people[1]!.email)) })
     }
-    const [ours, bare] = [median(times.map(time => time.ours)), median(times.map(time => time.bare))]
-    return {
-      what: 'joining a meeting until the first foreign picture',
-      value: `${Math.round(ours)} ms, ${(ours / bare).toFixed(1)} times a bare pair of connections`,
-      aim: 'at most 2.5 times',
-      reached: ours <= 2.5 * bare,
-    }
+    const typical = (name: keyof (typeof times)[number]) => median(times.map(time => time[name]))
+    const [joined, bare, pressed] = [typical('joined'), typical('bare'), typical('pressed')]
+    const floor = typical('blank') + typical('first')
+    return [
+      {
+        what: 'joining a meeting until the first foreign picture',
+        value: `${Math.round(joined)} ms, ${(joined / bare).toFixed(1)} times a bare pair of connections`,
+        aim: 'at most 2.5 times',
+        reached: joined <= 2.5 * bare,
+      },
+      {
+        what: 'answering a call until the first foreign picture in a new window',
+        value: `${Math.round(pressed)} ms, ${(pressed / floor).toFixed(1)} times a blank window and the joining in it`,
+        aim: 'at most 1.5 times',
+        reached: pressed <= 1.5 * floor,
+      },
+    ]
   } finally {
     await Promise.all(apps.map(app => app.program.stop()))
     await workspace.stop()
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
   }
+}
+
+/** Answers how to leave it. */
+async function startCall(page: Page): Promise<() => Promise<unknown>> {
+  const opening = meetingWindow(page)
+  await press(page, 'Videosamtale')
+  const room = await opening
+  await room.waitForFunction(() => [...document.querySelectorAll('video')].some(video => video.currentTime > 0))
+  return () => Promise.all([room.waitForEvent('close'), press(page, 'Forlat')])
+}
+
+/** Answers when the button was pressed. */
+async function answer(page: Page): Promise<number> {
+  const button = page.getByRole('button', { name: 'Med lyd' })
+  await button.waitFor()
+  return button.evaluate((element: HTMLElement) => {
+    const now = Date.now()
+    element.click()
+    return now
+  })
+}
+
+const meetingWindow = async (page: Page) => {
+  const room = await page.context().waitForEvent('page', { timeout: 60_000 })
+  await room.waitForURL('**/call.html')
+  return room
+}
+
+/** How long the running engine takes to open a window with nothing in it. */
+async function blankWindow(page: Page, profile: string): Promise<number> {
+  const opened = page.context().waitForEvent('page')
+  const began = Date.now()
+  const engine = join(profile, 'Engine')
+  const flags = [...ENGINE_FLAGS, `--user-data-dir=${engine}`, `--disk-cache-dir=${engine}`]
+  spawn(findEngine(process.env), [...flags, '--app=data:text/html,'], { stdio: 'ignore' })
+  await opened
+  return Date.now() - began
 }
 
 type App = { page: Page; program: Program }
@@ -63,13 +121,8 @@ async function openApp({ email, password }: Person, folder: string, port: number
   )
   const page = await connect(port)
   page.setDefaultTimeout(60_000)
-  await page.getByRole('button', { name: 'Flere innloggingsmåter' }).click()
-  await page.getByRole('textbox', { name: 'E-post' }).fill(email)
-  await page.getByLabel('Passord', { exact: true }).fill(password)
-  await page.getByRole('button', { name: 'Logg inn' }).click()
-  await page.getByRole('list', { name: 'Samtaler' }).waitFor()
   // The media room begins with its socket.
-  await page.evaluate(() => {
+  await page.context().addInitScript(() => {
     window.WebSocket = class extends WebSocket {
       constructor(url: string | URL, protocols?: string | string[]) {
         performance.mark('joining')
@@ -77,6 +130,11 @@ async function openApp({ email, password }: Person, folder: string, port: number
       }
     }
   })
+  await page.getByRole('button', { name: 'Flere innloggingsmåter' }).click()
+  await page.getByRole('textbox', { name: 'E-post' }).fill(email)
+  await page.getByLabel('Passord', { exact: true }).fill(password)
+  await page.getByRole('button', { name: 'Logg inn' }).click()
+  await page.getByRole('list', { name: 'Samtaler' }).waitFor()
   return { page, program }
 }
 
@@ -90,11 +148,11 @@ async function connect(port: number): Promise<Page> {
 }
 
 /** Runs in the page. */
-async function firstPicture(): Promise<number> {
+async function firstPicture(): Promise<{ joined: number; at: number }> {
   while (![...document.querySelectorAll('video')].some(video => video.videoWidth > 0)) {
     await new Promise(done => setTimeout(done, 2))
   }
-  return performance.now() - performance.getEntriesByName('joining').at(-1)!.startTime
+  return { joined: performance.now() - performance.getEntriesByName('joining').at(-1)!.startTime, at: Date.now() }
 }
 
 /** Runs in the page. */
