@@ -12,7 +12,7 @@ import { ENGINE_FLAGS, findEngine } from '../runtime/engine/chromium.ts'
 import { ensureDisplay } from '../runtime/machine/display.ts'
 import type { Measurement } from './measurement.ts'
 
-const RUNS = 5
+const RUNS = 3
 const PORT = 9751
 
 export default async function measureMeetings(): Promise<Measurement[]> {
@@ -47,8 +47,10 @@ async function measureFirstPicture(): Promise<Measurement[]> {
       await answer(jonas)
       const { joined } = await room.evaluate(firstPicture)
       const bare = await room.evaluate(barePair)
+      // The other one's pictures go on meanwhile, as they did when the window above opened.
+      const blank = await blankWindow(jonas, join(folder, people[1]!.email))
       await Promise.all([room.waitForEvent('close'), press(jonas, 'Forlat'), endSecond()])
-      times.push({ pressed: at - began, first, joined, bare, blank: await blankWindow(jonas, join(folder, people[1]!.email)) })
+      times.push({ pressed: at - began, first, joined, bare, blank })
     }
     const typical = (name: keyof (typeof times)[number]) => median(times.map(time => time[name]))
     const [joined, bare, pressed] = [typical('joined'), typical('bare'), typical('pressed')]

@@ -9,7 +9,9 @@ import { installScreenShare, servePicker } from './screenShare.ts'
 
 function install(os: NodeJS.Platform = 'linux') {
   const fake = createFakePlatform({ os })
-  installScreenShare({ platform: fake.platform, preload: '/preload.cjs', parent: () => null, log: () => '' })
+  const owner = new fake.platform.Window({})
+  fake.windows.length = 0
+  installScreenShare({ platform: fake.platform, preload: '/preload.cjs', parent: () => owner, log: () => '' })
   const { capture } = fake.platform.session.defaultSession as FakeSession
   const request = {
     frame: { parent: null },
@@ -22,7 +24,7 @@ function install(os: NodeJS.Platform = 'linux') {
     new Promise<CaptureStreams | null>(answer => capture!({ ...request, ...changes }, answer))
   /** Once the picker for a request is open. */
   const opened = (count = 1) => vi.waitFor(() => expect(fake.windows).toHaveLength(count))
-  return { ...fake, share, opened }
+  return { ...fake, owner, share, opened }
 }
 
 test('the person chooses what a page gets, one page at a time', async () => {
@@ -46,6 +48,7 @@ test('the person chooses what a page gets, one page at a time', async () => {
 
 test.each([
   ['the window is closed', (fake: ReturnType<typeof install>) => fake.windows[0]!.close()],
+  ['the window that asked is closed', (fake: ReturnType<typeof install>) => fake.owner.close()],
   ['the person cancels', (fake: ReturnType<typeof install>) => fake.ask('zelto:screen-picker:cancel')],
   ['the source is gone', (fake: ReturnType<typeof install>) => fake.ask('zelto:screen-picker:pick', 'window:9:0')],
 ])('nothing is shared when %s, and the next request opens a picker again', async (_when, end) => {

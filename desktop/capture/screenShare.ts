@@ -68,13 +68,16 @@ export function installScreenShare(options: {
       log('error', `screen share: could not list sources: ${messageOf(error)}`)
     }
     if (request.sources.length === 0) return request.answer(null)
-    const window = openPicker()
+    const owner = parent()
+    const window = openPicker(owner)
     request.window = window
+    // Whoever asked is gone with it, and a picker left behind would refuse everybody after them.
+    owner?.once('closed', () => request.answer(null))
     window.once('closed', () => request.answer(null))
     window.loadURL(APP_ORIGIN + PICKER_PATH).catch(() => request.answer(null))
   }
 
-  function openPicker(): PlatformWindow {
+  function openPicker(owner: PlatformWindow | null): PlatformWindow {
     const window = new platform.Window({
       title: PICKER_TITLE,
       width: 720,
@@ -88,7 +91,7 @@ export function installScreenShare(options: {
       fullscreenable: false,
       webPreferences: { preload, sandbox: true, contextIsolation: true, nodeIntegration: false },
     })
-    window.setParentWindow(parent())
+    window.setParentWindow(owner)
     window.removeMenu()
     window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
     window.webContents.on('will-navigate', event => event.preventDefault())
