@@ -23,6 +23,8 @@ type Launch = {
   profile?: string
   /** A link that the app is started with. */
   link?: string
+  /** The person's home folder, for what the app writes there. */
+  home?: string
   /** Has a test picture and a tone in place of camera and microphone. */
   testPicture?: boolean
   /** What the microphone hears: seconds of silence, of a voice, of silence, and so on. */
