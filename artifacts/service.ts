@@ -6,7 +6,7 @@ import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { conflict } from '../chat-core/artifacts/document/fields.ts'
+import { fail } from '../chat-core/artifacts/document/fields.ts'
 import { failureOf, type FromThread, type ToThread } from './threadMessages.ts'
 import type { ToolNews } from './toolCalls.ts'
 
@@ -164,19 +164,14 @@ const hashOf = (token: string) => createHash('sha256').update(token).digest()
 
 /** Reads to the end also what is too much, or the sender would never see the answer. */
 async function readBody(asked: IncomingMessage): Promise<Uint8Array<ArrayBuffer>> {
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of asked as AsyncIterable<Buffer>) {
-    size += chunk.length
-    if (size <= LARGEST_CALL) chunks.push(chunk)
-    else chunks.length = 0
-  }
-  if (size > LARGEST_CALL) throw conflict('Kallet er for stort: høyst 32 MiB.', { code: 'too_large' })
-  const body = new Uint8Array(size)
+  const size = Number(asked.headers['content-length'] ?? Number.NaN)
+  const isTaken = size <= LARGEST_CALL
+  // Filled piece by piece as they come: putting megabytes together at the end would keep the window waiting.
+  const body = new Uint8Array(isTaken ? size : 0)
   let at = 0
-  for (const chunk of chunks) {
-    body.set(chunk, at)
+  for await (const chunk of asked as AsyncIterable<Buffer>) {
+    if (isTaken) body.set(chunk, at)
     at += chunk.length
   }
-  return body
+  return isTaken ? body : fail('Kallet er for stort: høyst 32 MiB.')
 }

@@ -14,6 +14,7 @@ import { replaceFile } from './replaceFile.ts'
 import type { MainWindow } from './window/mainWindow.ts'
 
 const LONGEST_CALL = 60_000
+const PIECE = 64 * 1024
 
 export type ArtifactTools = ReturnType<typeof createArtifactTools>
 
@@ -42,8 +43,12 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
     headers.set('origin', account.baseUrl)
     const fetchUpstream = createFetchUpstream(platform.net)
     try {
-      const signal = AbortSignal.timeout(LONGEST_CALL)
-      return await fetchUpstream(accounts().jars.account(account), `${account.baseUrl}${path}`, { method, headers, body, signal })
+      return await fetchUpstream(accounts().jars.account(account), `${account.baseUrl}${path}`, {
+        method,
+        headers,
+        ...(body && { body: inPieces(body), duplex: 'half' as const }),
+        signal: AbortSignal.timeout(LONGEST_CALL),
+      })
     } catch (error) {
       log('warning', `artifact tools: ${method} failed: ${messageOf(error)}`)
       throw new Error('Zelto svarte ikke. Les siden på nytt før du gjentar en endring: den kan ha kommet fram.', { cause: error })
@@ -95,6 +100,18 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
       service = null
     },
   }
+}
+
+/** To encrypt a page of some megabytes in one go would keep the window waiting. */
+function inPieces(body: ArrayBuffer): ReadableStream<Uint8Array> {
+  let at = 0
+  return new ReadableStream({
+    pull(controller) {
+      if (at < body.byteLength) controller.enqueue(new Uint8Array(body, at, Math.min(PIECE, body.byteLength - at)))
+      at += PIECE
+      if (at >= body.byteLength) controller.close()
+    },
+  })
 }
 
 /** The built thread, which lies beside the program. */

@@ -55,9 +55,10 @@ export const test = base.extend<Fixtures>({
   openApp: async ({ task }, provide) => {
     const apps: App[] = []
     const folders: string[] = []
-    await provide(async ({ profile = newFolder(folders), link, testPicture, hears } = {}) => {
+    await provide(async ({ profile = newFolder(folders), link, home, testPicture, hears } = {}) => {
       const args = [link ?? '', testPicture ? '--use-fake-device-for-media-stream' : '']
-      const app = await openApp(profile, args, hears && microphoneThatHears(profile, hears))
+      const environment = { ...(home && { HOME: home }), ...(hears && microphoneThatHears(profile, hears)) }
+      const app = await openApp(profile, args, environment)
       apps.push(app)
       return app
     })
