@@ -6,7 +6,7 @@ import type { AgentTemplate } from '../../chat-core/api/agents.ts'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
-import { ErrorLine, PillButton, PrimaryPillButton, SheetItem, Text, TextArea, TextField } from '../kit/index.ts'
+import { ErrorLine, LiveText, PillButton, PrimaryPillButton, SheetItem, Text, TextArea, TextField } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { AgentTemplatePicker } from './AgentTemplatePicker.tsx'
 import styles from './agents.module.css'
@@ -137,6 +137,7 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
         onPress={() => change({ quiet: !quiet })}
       />
       <ErrorLine text={error} />
+      <LiveText hidden text={isBusy ? 'Lager agenten…' : ''} />
       <div className={styles.buttons}>
         <PillButton label="Avbryt" disabled={isBusy} onPress={onCancel} />
         <PrimaryPillButton type="submit" label={isBusy ? 'Lager agenten…' : 'Lag agenten'} disabled={!canCreate} />

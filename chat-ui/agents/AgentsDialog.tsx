@@ -16,6 +16,7 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
   const { agents, chat, shell } = useStores()
   const busy = useStore(agents, state => state.busy !== '')
   const [isNew, setIsNew] = useState(Boolean(conversation || draft))
+  const [deleted, setDeleted] = useState<AssistantAgent | null>(null)
   const form = useAgentDraft(draft)
   useEffect(() => {
     const { companyFilter } = shell.getState()
@@ -36,26 +37,39 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
     else show(false)
   }
   return (
-    <Sheet
-      dialog
-      size="wide"
-      role="dialog"
-      title={isNew ? 'Ny agent' : 'Agenter'}
-      onClose={isNew ? leaveForm : close}
-    >
-      <DialogBody>
-        {isNew
-          ? <AgentForm form={form} conversation={conversation} onCancel={leaveForm} onCreated={onClose} />
-          : <AgentList onNew={() => show(true)} onOpened={onClose} />}
-      </DialogBody>
-    </Sheet>
+    <>
+      <Sheet
+        dialog
+        size="wide"
+        role="dialog"
+        title={isNew ? 'Ny agent' : 'Agenter'}
+        onClose={isNew ? leaveForm : close}
+      >
+        <DialogBody>
+          {isNew
+            ? <AgentForm form={form} conversation={conversation} onCancel={leaveForm} onCreated={onClose} />
+            : <AgentList onNew={() => show(true)} onOpened={onClose} onDelete={setDeleted} />}
+        </DialogBody>
+      </Sheet>
+      {deleted && (
+        <ConfirmDialog
+          title={`Slett ${deleted.name}?`}
+          message="Agenten slutter å sjekke. Tråden med det den har meldt fra om blir stående."
+          confirmLabel="Slett agenten"
+          onConfirm={() => void agents.getState().remove(deleted)}
+          onClose={() => setDeleted(null)}
+        />
+      )}
+    </>
   )
 }
 
-function AgentList({ onNew, onOpened }: { onNew: () => void; onOpened: () => void }) {
-  const store = useStores().agents
-  const { agents, busy, error, info, loading } = useStore(store)
-  const [deleted, setDeleted] = useState<AssistantAgent | null>(null)
+function AgentList({ onNew, onOpened, onDelete }: {
+  onNew: () => void
+  onOpened: () => void
+  onDelete: (agent: AssistantAgent) => void
+}) {
+  const { agents, busy, error, info, loading } = useStore(useStores().agents)
   return (
     <>
       <Text as="p" tone="muted">
@@ -71,7 +85,7 @@ function AgentList({ onNew, onOpened }: { onNew: () => void; onOpened: () => voi
               isBusy={busy === agent.agent_id}
               disabled={busy !== ''}
               onOpened={onOpened}
-              onDelete={() => setDeleted(agent)}
+              onDelete={() => onDelete(agent)}
             />
           ))}
         </ul>
@@ -80,15 +94,6 @@ function AgentList({ onNew, onOpened }: { onNew: () => void; onOpened: () => voi
         <LiveText text={info} />
         <ErrorLine text={error} />
       </div>
-      {deleted && (
-        <ConfirmDialog
-          title={`Slett ${deleted.name}?`}
-          message="Agenten slutter å sjekke. Tråden med det den har meldt fra om blir stående."
-          confirmLabel="Slett agenten"
-          onConfirm={() => void store.getState().remove(deleted)}
-          onClose={() => setDeleted(null)}
-        />
-      )}
     </>
   )
 }

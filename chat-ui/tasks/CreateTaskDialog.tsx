@@ -6,8 +6,9 @@ import { canExportMessage, mayBeSecure } from '../../chat-core/secure/conversati
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { beginTask, type BegunTask } from '../../chat-core/tasks/taskFromMessage.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { CardEyebrow } from '../cards/pieces.tsx'
 import {
-  ErrorLine, FilterChip, LabeledChipGroup, PillButton, PrimaryPillButton, SectionLabel, Sheet, Text, TextField,
+  ErrorLine, FilterChip, LabeledChipGroup, LiveText, PillButton, PrimaryPillButton, Sheet, Text, TextField,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { DialogBody } from '../people/DialogBody.tsx'
@@ -60,7 +61,7 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
       >
         <DialogBody>
           <header>
-            <SectionLabel label="FRA SAMTALE TIL HANDLING" />
+            <CardEyebrow text="FRA SAMTALE TIL HANDLING" />
             <Text as="h2" size="sectionTitle">Opprett oppgave</Text>
             <Text as="p" size="secondary" tone="muted">{about}</Text>
           </header>
@@ -85,6 +86,7 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
             onChange={setDueDate}
           />
           <ErrorLine text={error} />
+          <LiveText hidden text={busy ? 'Oppretter…' : ''} />
           <div className={styles.buttons}>
             <Text size="meta" tone="muted" className={styles.note}>Du godkjenner før noe blir opprettet.</Text>
             <PillButton label="Avbryt" disabled={busy} onPress={close} />
@@ -119,7 +121,7 @@ function CreatedTask({ about, conversation, link, task, title, onClose }: {
     <Sheet dialog size="wide" role="dialog" accessibilityLabel="Oppgaven er opprettet" onClose={onClose}>
       <DialogBody>
         <header>
-          <SectionLabel label="FRA SAMTALE TIL HANDLING" />
+          <CardEyebrow text="FRA SAMTALE TIL HANDLING" />
           <Text as="h2" size="sectionTitle">Oppgaven er opprettet</Text>
           <Text as="p" size="secondary" tone="muted">{about}</Text>
         </header>
