@@ -5,6 +5,7 @@
 import type {
   Appearance,
   BuildInfo,
+  LinkedFolderStatus,
   NotificationAction,
   NotificationPayload,
   PortalBounds,
@@ -62,6 +63,8 @@ export type BridgeCalls = {
   'zelto:artifact:stage': (html: string, title: string) => string
   'zelto:artifact:release': (token: string) => boolean
   'zelto:artifact:connectKiro': () => { name: string }
+  /** No page asks for it yet. */
+  'zelto:drive:linkedFolder': () => LinkedFolderStatus
   'zelto:notify': (notification: NotificationPayload) => boolean
   'zelto:notification:dismiss': (id: string) => true
   'zelto:notification:settings': () => boolean

@@ -113,3 +113,15 @@ export type RoomHandoff = {
   account: { baseUrl: string; apiOrigin: string; me: string; company: string }
   call: RoomSeat
 }
+
+/** A file of the linked folder, and what became of it. */
+export type LinkedFolderArrival = {
+  name: string
+  /** Bytes. */
+  size: number
+  /** Milliseconds since the epoch. */
+  at: number
+} & ({ state: 'taken'; file_id?: string; checksum: string } | { state: 'failed'; status: number })
+
+/** The folder whose new files are uploaded, with the last of them, oldest first. */
+export type LinkedFolderStatus = { folder: string | null; watching: boolean; queue: LinkedFolderArrival[] }

@@ -82,3 +82,10 @@ export const APP_USER_MODEL_ID = 'no.zelto.chat'
 
 /** The scheme of links that open the app, registered with the operating system. */
 export const LINK_SCHEME = 'vaduzuzev'
+
+/** The developer team and the app's identifier on macOS, which name the folder that the app shares with its Finder extension. */
+export const MAC_TEAM = 'ZELTOLOCAL'
+export const MAC_BUNDLE = 'no.zelto.chat'
+
+/** The type that macOS gives to artifact files, so that Finder hands them to the app. */
+export const ARTIFACT_FILE_TYPE = 'no.zelto.artifact'

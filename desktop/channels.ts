@@ -7,6 +7,7 @@ import type { Screenshots } from './capture/screenshots.ts'
 import type { Log } from './diagnostics/diagnostics.ts'
 import type { Support } from './diagnostics/support.ts'
 import { answerUpdates, type Updates } from './diagnostics/updates.ts'
+import type { LinkedFolder } from './drive/linkedFolder.ts'
 import type { MoteWindow } from './meetings/moteWindow.ts'
 import type { RoomWindow } from './meetings/roomWindow.ts'
 import type { Platform } from './platform.ts'
@@ -34,6 +35,7 @@ export function registerChannels(
     chat: Pick<MainWindow, 'send' | 'window'>
     controllers: {
       artifacts: Pick<ArtifactTools, 'connectKiro'>
+      linkedFolder: Pick<LinkedFolder, 'status'>
       portal: Portal
       meeting: MoteWindow
       room: RoomWindow
@@ -55,7 +57,7 @@ export function registerChannels(
   const { accounts, attachments, build, chat, controllers, deepLinks, log, news, notifications } = options
   const { platform, preferences, settings, showBadge, support, vault } = options
   const { state, session, keys, browserSignIn } = accounts
-  const { artifacts, meeting, portal, room, screenshots, updates } = controllers
+  const { artifacts, linkedFolder, meeting, portal, room, screenshots, updates } = controllers
 
   handle('zelto:session:load', () => session.load())
   handle('zelto:session:save', record => session.save(record))
@@ -95,6 +97,7 @@ export function registerChannels(
     true,
   )
   handle('zelto:artifact:connectKiro', () => artifacts.connectKiro())
+  handle('zelto:drive:linkedFolder', () => linkedFolder.status())
 
   handle('zelto:notify', notification => notifications.show(notification))
   handle('zelto:notification:dismiss', id => {

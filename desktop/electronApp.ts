@@ -26,7 +26,11 @@ const platform: Platform = {
   nativeTheme: electron.nativeTheme,
   dialog: {
     showErrorBox: electron.dialog.showErrorBox,
-    showMessageBox: options => electron.dialog.showMessageBox(options),
+    showMessageBox: ({ parent, ...options }) =>
+      parent
+        ? electron.dialog.showMessageBox(parent as electron.BrowserWindow, options)
+        : electron.dialog.showMessageBox(options),
+    showOpenDialog: (window, options) => electron.dialog.showOpenDialog(window as electron.BrowserWindow, options),
     showSaveDialog: (window, options) => electron.dialog.showSaveDialog(window as electron.BrowserWindow, options),
   },
   shell: electron.shell,

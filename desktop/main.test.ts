@@ -84,6 +84,18 @@ test('links wait for a page that listens, also while it loads again', async () =
   expect(arrived()).toEqual(['1', '2', '3'].map(code => `send zelto:deeplink "${link(code)}"`))
 })
 
+test('a file that starts the app is answered once the accounts are known', async () => {
+  const { app, did, ask, becomeReady } = start()
+  const event = { preventDefault: vi.fn() }
+  app.emit('open-file', event, '/home/kari/Plan.zeltoartifact')
+  await becomeReady()
+  expect(event.preventDefault).toHaveBeenCalled()
+  expect(did.filter(what => what.startsWith('say'))).toEqual([])
+  await ask('zelto:session:load')
+  await vi.waitFor(() => expect(did.at(-1)).toBe('say Denne filen kan ikke åpnes som artifact.'))
+  expect(await ask('zelto:drive:linkedFolder')).toEqual({ folder: null, watching: false, queue: [] })
+})
+
 test('the copied diagnostics name no person', async () => {
   const { system, ask, becomeReady } = start()
   await becomeReady()

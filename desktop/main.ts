@@ -5,7 +5,6 @@
 import { dirname, join } from 'node:path'
 import { ARTIFACT_PRIVILEGES, ARTIFACT_SCHEME, createArtifactHost, installArtifactHost } from '../artifacts/host.ts'
 import { APP_USER_MODEL_ID, LINK_SCHEME, UPDATE_FEED } from '../common/settings.ts'
-import { createAbsentControllers } from './absent.ts'
 import { createAccounts } from './accounts/accounts.ts'
 import { activeAccount } from './accounts/state.ts'
 import { createArtifactTools, startToolThread } from './artifactTools.ts'
@@ -17,6 +16,10 @@ import { buildLabel, describeBuild, readBuildStamp } from './diagnostics/buildSt
 import { createLogger } from './diagnostics/diagnostics.ts'
 import { createSupport } from './diagnostics/support.ts'
 import { createUpdates } from './diagnostics/updates.ts'
+import { createDriveCall } from './drive/calls.ts'
+import { createDriveFinder } from './drive/driveFinder.ts'
+import { installFinderOpen } from './drive/finderOpen.ts'
+import { createLinkedFolder } from './drive/linkedFolder.ts'
 import { handleUncaughtErrors, messageOf } from './errors.ts'
 import { profileProblem, readLaunch } from './launch.ts'
 import { createLinks, linkFromArgv, openExternal } from './links.ts'
@@ -77,8 +80,26 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
   const { resources } = paths
   const picker = join(dirname(paths.preload), 'picker')
   const preferences = createPreferences(join(profile, 'preferences.json'), log)
+  const driveCall = createDriveCall(platform, () => accounts)
+  const drive = createDriveFinder({
+    platform,
+    root: join(resources, '..', 'desktop'),
+    accounts: () => accounts.state.session?.accounts ?? [],
+    active: () => activeAccount(accounts.state.session),
+    call: driveCall,
+    log,
+  })
   const controllers = {
-    ...createAbsentControllers(),
+    drive,
+    linkedFolder: createLinkedFolder({
+      platform,
+      window: () => chat.window(),
+      profile,
+      account: () => activeAccount(accounts.state.session),
+      call: driveCall,
+      onUpload: drive.refreshActive,
+      log,
+    }),
     artifacts: createArtifactTools({
       platform,
       accounts: () => accounts,
@@ -222,6 +243,16 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
   app.on('open-url', (event, url) => {
     event.preventDefault()
     links.routeLink(url)
+  })
+  installFinderOpen({
+    platform,
+    drive,
+    whenLoaded: accounts.session.whenLoaded,
+    route: links.routeLink,
+    show: showWindow,
+    window,
+    activeBaseUrl: () => activeAccount(accounts.state.session)?.baseUrl,
+    log,
   })
   app.on('before-quit', () => {
     controllers.artifacts.close()

@@ -476,8 +476,9 @@ export interface Platform {
   readonly dialog: {
     showErrorBox(title: string, text: string): void
     showSaveDialog(window: PlatformWindow, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
-    /** Ends when the person has read it. */
-    showMessageBox(options: { message: string; detail: string }): Promise<unknown>
+    showOpenDialog(window: PlatformWindow, options: FolderDialogOptions): Promise<{ canceled: boolean; filePaths: string[] }>
+    /** Answers the index of the pressed button, when the person has read it. */
+    showMessageBox(options: MessageBoxOptions): Promise<{ response: number }>
   }
   readonly shell: {
     openExternal(url: string): Promise<void>
@@ -535,6 +536,20 @@ export interface Updater
   getFeedURL(): string
   checkForUpdates(): void
 }
+
+export type MessageBoxOptions = {
+  /** The window that it belongs to. */
+  parent?: PlatformWindow | null
+  type?: 'info' | 'question'
+  message: string
+  detail: string
+  /** "OK" when there are none. */
+  buttons?: string[]
+  /** The button that Escape and closing the box stand for. */
+  cancelId?: number
+}
+
+export type FolderDialogOptions = { defaultPath: string; properties: ('openDirectory' | 'createDirectory')[] }
 
 export type SaveDialogOptions = {
   defaultPath: string

@@ -1,6 +1,7 @@
 /**
  * The one way to write a file whole. The target is always either the old file or the new one, even after a power cut,
- * and only its owner can read it. Two writes of one file must not overlap: whoever owns the file keeps them in order.
+ * and only its owner can read it unless `mode` says otherwise. Two writes of one file must not overlap: whoever owns the
+ * file keeps them in order.
  */
 import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { rename, rm, writeFile } from 'node:fs/promises'
@@ -9,11 +10,11 @@ import { rename, rm, writeFile } from 'node:fs/promises'
 const OPTIONS = { mode: 0o600, flag: 'wx', flush: true }
 const temporaryOf = (path: string) => `${path}.tmp`
 
-export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+export async function replaceFile(path: string, content: string | Uint8Array, mode = OPTIONS.mode): Promise<void> {
   const temporary = temporaryOf(path)
   await rm(temporary, { force: true })
   try {
-    await writeFile(temporary, content, OPTIONS)
+    await writeFile(temporary, content, { ...OPTIONS, mode })
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { accountId } from '../../common/account.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
-import { createAbsentControllers } from '../absent.ts'
 import { cookiesOf, createFakeSessions } from '../testing/fakeSessions.ts'
 import { createFakeStorage } from '../testing/fakeStorage.ts'
 import { createAccounts } from './accounts.ts'
@@ -30,7 +29,8 @@ beforeEach(() => {
   // The session cookie's value is the e-mail of the person that it signs in.
   network = createFakeSessions(request => answerIdentity(/session-token=([^;]+)/.exec(cookiesOf(request))?.[1] ?? ''))
   followers = {
-    ...createAbsentControllers(),
+    drive: { sync: async () => ({ add: [], remove: [] }) },
+    linkedFolder: { reset: async () => ({ folder: null, watching: false, queue: [] }), stop() {} },
     artifacts: { reset() {} },
     artifactHost: { clear() {} },
     portal: { accountChanged() {}, end() {}, forget: async () => {} },

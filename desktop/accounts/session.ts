@@ -7,9 +7,10 @@ import { join } from 'node:path'
 import type { ArtifactHost } from '../../artifacts/host.ts'
 import type { SavedAccount, SavedSession } from '../../common/records.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
-import type { AbsentControllers } from '../absent.ts'
 import type { ArtifactTools } from '../artifactTools.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
+import type { DriveFinder } from '../drive/driveFinder.ts'
+import type { LinkedFolder } from '../drive/linkedFolder.ts'
 import { messageOf } from '../errors.ts'
 import type { MoteWindow } from '../meetings/moteWindow.ts'
 import type { RoomWindow } from '../meetings/roomWindow.ts'
@@ -22,7 +23,9 @@ import type { SeedAccount } from './seeding.ts'
 import { activeAccount, sameAccount, type AccountsState } from './state.ts'
 
 /** What follows the accounts. */
-export type Followers = Pick<AbsentControllers, 'drive' | 'linkedFolder'> & {
+export type Followers = {
+  drive: Pick<DriveFinder, 'sync'>
+  linkedFolder: Pick<LinkedFolder, 'reset' | 'stop'>
   portal: Pick<Portal, 'accountChanged' | 'end' | 'forget'>
   /** The tools that agents outside use on the open account. */
   artifacts: Pick<ArtifactTools, 'reset'>
@@ -49,6 +52,8 @@ export function createSessionKeeper(options: {
   const { files, jars, state, seed, followers, cancelSignIn, clearCache, log } = options
   const path = join(options.folder, 'session.bin')
   const run = createRunner()
+  let finishLoading = () => {}
+  const loaded = new Promise<void>(resolve => (finishLoading = resolve))
   /** Ended by a sign-out, for every load and save that was asked for before it. */
   let signedIn = new AbortController()
   /** Ended by the next request: accounts that nobody waits for must not hold it up. */
@@ -172,11 +177,7 @@ export function createSessionKeeper(options: {
 
   function followInDrive(): void {
     followers.drive.sync().catch(error => log('warning', `drive: ${messageOf(error)}`))
-    try {
-      followers.linkedFolder.reset()
-    } catch (error) {
-      log('warning', `linked folder: ${messageOf(error)}`)
-    }
+    followers.linkedFolder.reset().catch(error => log('warning', `linked folder: ${messageOf(error)}`))
   }
 
   function next<T>(work: () => Promise<T>): Promise<T> {
@@ -185,9 +186,11 @@ export function createSessionKeeper(options: {
   }
 
   return {
+    /** Waits until the accounts of the last run are there, which a page asks for. */
+    whenLoaded: () => loaded,
     async load(): Promise<SavedSession | null> {
       const { signal } = signedIn
-      const session = await next(() => restore(signal))
+      const session = await next(() => restore(signal)).finally(finishLoading)
       if (session && !signal.aborted) {
         const pause = (idle = new AbortController())
         void run('session', () => seedOthers(session, pause.signal))

@@ -31,6 +31,9 @@ export function createFakePlatform({
     isPerson: true,
     takenKeys: [] as string[],
     screenPermission: 'granted',
+    /** What the person answers in dialogs. */
+    pressedButton: 0,
+    pickedFolder: '',
     /** What can be captured, by the system's own ids. */
     sources: ['screen:1:0', 'window:2:0'],
   }
@@ -165,8 +168,13 @@ export function createFakePlatform({
     nativeTheme: Object.assign(new EventEmitter(), { themeSource: 'system', shouldUseDarkColors: false }),
     dialog: {
       showErrorBox() {},
-      showMessageBox: async ({ message }: { message: string }) => record(`say ${message}`),
-      showSaveDialog: async () => ({ canceled: true, filePath: '' }) },
+      showMessageBox: async ({ message }: { message: string }) => {
+        record(`say ${message}`)
+        return { response: system.pressedButton }
+      },
+      showOpenDialog: async () => ({ canceled: system.pickedFolder === '', filePaths: [system.pickedFolder] }),
+      showSaveDialog: async () => ({ canceled: true, filePath: '' }),
+    },
     shell: {
       openExternal: async (url: string) => record(`open ${url}`),
       openPath: async () => '',

@@ -3,6 +3,8 @@ import type { Screenshots } from '../capture/screenshots.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import type { Support } from '../diagnostics/support.ts'
 import type { Updates } from '../diagnostics/updates.ts'
+import type { DriveFinder } from '../drive/driveFinder.ts'
+import type { LinkedFolder } from '../drive/linkedFolder.ts'
 import type { Platform, PlatformMenu } from '../platform.ts'
 import type { PreferenceStore } from '../settings/preferences.ts'
 import type { ShellSettingsKeeper } from '../settings/shellSettings.ts'
@@ -14,7 +16,12 @@ import { appMenu, SCREENSHOT_CLIPBOARD_SHORTCUT, SCREENSHOT_SHORTCUT } from './m
 export function createAppMenu(options: {
   platform: Pick<Platform, 'app' | 'Menu' | 'globalShortcut' | 'os'>
   chat: Pick<MainWindow, 'send' | 'show' | 'window'>
-  controllers: { screenshots: Screenshots; updates: Updates }
+  controllers: {
+    drive: Pick<DriveFinder, 'reveal'>
+    linkedFolder: Pick<LinkedFolder, 'manage'>
+    screenshots: Screenshots
+    updates: Updates
+  }
   settings: ShellSettingsKeeper
   preferences: PreferenceStore
   tray: TrayItem
@@ -73,7 +80,10 @@ export function createAppMenu(options: {
           menuBar: { checked: tray.shown(), toggle: () => settings.setMenuBar(!tray.shown()) },
           globalKeys: { screenshot, clipboard },
           updates: controllers.updates.menuItem,
-          drive: driveMenu(word => void commandAsUse(word)),
+          drive: driveMenu(word => void commandAsUse(word), {
+            finder: controllers.drive.reveal,
+            folders: () => void controllers.linkedFolder.manage(),
+          }),
           command,
           devTools: !app.isPackaged && os !== 'linux',
           copyScreenshot: () => void copyScreenshot(),

@@ -6,7 +6,7 @@ import { editContextMenu } from './contextMenu.ts'
 
 const labels = (entries: MenuEntry[] = []) => entries.map(({ label, role, type }) => label ?? role ?? type)
 
-function install(os: NodeJS.Platform, takenKeys: string[] = []) {
+function install(os: NodeJS.Platform, takenKeys: string[] = [], drive = {}) {
   const fake = createFakePlatform({ os })
   fake.system.takenKeys = takenKeys
   const { did } = fake
@@ -16,7 +16,7 @@ function install(os: NodeJS.Platform, takenKeys: string[] = []) {
   createAppMenu({
     platform: fake.platform,
     chat: { send, show() {}, window: () => new fake.platform.Window({}) },
-    controllers: { updates: {}, screenshots: { capture } },
+    controllers: { drive, linkedFolder: {}, updates: {}, screenshots: { capture } },
     settings: { hasLoginItem: true, opensAtLogin: () => true },
     preferences: { current: { appearance: 'dark' } },
     tray: { shown: () => true },
@@ -57,6 +57,17 @@ test('the page counts as used when it hears that a file is wanted', async () => 
   const { submenu } = rest.find(({ label }) => label === 'Zelto Drive')!
   submenu!.find(({ label }) => label === 'Last opp fil…')!.click!()
   await vi.waitFor(() => expect(did.slice(-2)).toEqual(['run 0 true', 'drive:upload']))
+})
+
+test('Finder stands in the menu only where it has the Drive', () => {
+  const items = (drive: object) => {
+    const { rest } = install('darwin', [], drive)
+    return labels(rest.find(({ label }) => label === 'Zelto Drive')!.submenu).slice(4)
+  }
+  expect([items({}), items({ reveal() {} })]).toEqual([
+    ['separator', 'Koblede mapper…'],
+    ['separator', 'Vis i Finder', 'Koblede mapper…'],
+  ])
 })
 
 const nothing: ContextMenuParams = {

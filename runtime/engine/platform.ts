@@ -25,9 +25,10 @@ import { preventable } from './events.ts'
 import { loadHelper, type EngineHelper } from './helper.ts'
 import { nativeImage, type Image } from './images.ts'
 import { Menu } from './menu.ts'
+import { showMessageBox } from './messageBox.ts'
 import { createNotificationClass, type Presenter } from './notifications.ts'
 import { debuggingPortIsFree, previousEngineEnded } from './preconditions.ts'
-import { askWhereToSave } from './savePanel.ts'
+import { askForFolder, askWhereToSave } from './savePanel.ts'
 import { startSchemeServer, type SchemeHandler, type SchemeServer } from './schemeServer.ts'
 import { createSystemBrowser, type SystemBrowser } from './systemBrowser.ts'
 import { Theme } from './theme.ts'
@@ -251,7 +252,8 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     nativeTheme: theme,
     dialog: {
       showErrorBox: (title, text) => showErrorBox(booted?.engine, title, text),
-      showMessageBox: async ({ message, detail }) => showErrorBox(booted?.engine, message, detail),
+      showMessageBox: options => showMessageBox(machine().engine, options),
+      showOpenDialog: (_window, options) => askForFolder(machine().engine, options),
       showSaveDialog: (_window, options) => askWhereToSave(machine().engine, options),
     },
     shell: {

@@ -1,59 +1,66 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
-import type { SaveDialogOptions } from '../../desktop/platform.ts'
-import type { BlankPage, Engine } from './chromium.ts'
+import type { FolderDialogOptions, SaveDialogOptions } from '../../desktop/platform.ts'
+import type { Engine } from './chromium.ts'
+import { openPanel } from './panel.ts'
 
-type Request = { name: 'open' | 'create' | 'save'; folder: string; file: string; replace: boolean } | { name: 'cancel' }
-type Contents = { folder: string; folders: string[]; file: string; problem: string; replaces: boolean }
+/** `file` is null where a folder is chosen. */
+type Request =
+  | { name: 'open' | 'create' | 'save'; folder: string; file: string | null; replace: boolean }
+  | { name: 'cancel' }
+type Contents = { folder: string; folders: string[]; file: string | null; problem: string; replaces: boolean }
 
 /** Asks in a window of its own where a file goes. The engine has such a panel too, but keeps the answer to itself. */
 export async function askWhereToSave(
   engine: Engine,
   { defaultPath }: SaveDialogOptions,
 ): Promise<{ canceled: boolean; filePath: string }> {
+  const path = await ask(engine, 'Lagre som', dirname(defaultPath), basename(defaultPath))
+  return { canceled: path === null, filePath: path ?? '' }
+}
+
+/** The same panel, for a folder alone. */
+export async function askForFolder(
+  engine: Engine,
+  { defaultPath }: FolderDialogOptions,
+): Promise<{ canceled: boolean; filePaths: string[] }> {
+  const path = await ask(engine, 'Velg mappe', defaultPath, null)
+  return { canceled: path === null, filePaths: path === null ? [] : [path] }
+}
+
+/** The chosen path, or null. Without a `file` a folder is chosen. */
+async function ask(engine: Engine, title: string, folder: string, file: string | null): Promise<string | null> {
   const page = await engine.openPage()
-  const { session, windowId } = page
+  const { session } = page
   return new Promise(resolve => {
-    const cancelled = { canceled: true, filePath: '' }
-    void session.ended.then(() => resolve(cancelled))
-    const finish = (answer: typeof cancelled) => {
-      resolve(answer)
+    void session.ended.then(() => resolve(null))
+    const finish = (path: string | null) => {
+      resolve(path)
       void page.close().catch(() => {})
     }
     const show = (contents: Contents) =>
-      session.send('Runtime.evaluate', { expression: `show(${JSON.stringify(contents)})` }).catch(() => finish(cancelled))
+      session.send('Runtime.evaluate', { expression: `show(${JSON.stringify(contents)})` }).catch(() => finish(null))
 
     session.on('Runtime.bindingCalled', ({ payload }: { payload: string }) => {
       const request = JSON.parse(payload) as Request
-      if (request.name === 'cancel') return finish(cancelled)
+      if (request.name === 'cancel') return finish(null)
       const { contents, path } = answerPanel(request)
-      if (path) finish({ canceled: false, filePath: path })
+      if (path) finish(path)
       else void show(contents)
     })
     session.on('Page.loadEventFired', () => {
       // A machine without a desktop has no folder for downloads yet.
-      const start = { name: 'create', folder: dirname(defaultPath), file: basename(defaultPath), replace: false } as const
-      void show(answerPanel(start).contents)
+      void show(answerPanel({ name: 'create', folder, file, replace: false }).contents)
     })
-    openPanel(page, windowId).catch(() => finish(cancelled))
+    const panel = { title, width: 560, height: 440, markup: MARKUP, script: runPanel }
+    openPanel(page, panel).catch(() => finish(null))
   })
-}
-
-async function openPanel({ session }: BlankPage, windowId: number): Promise<void> {
-  await Promise.all([
-    session.send('Page.enable'),
-    session.send('Runtime.enable'),
-    session.send('Runtime.addBinding', { name: 'ask' }),
-    session.send('Browser.setWindowBounds', { windowId, bounds: { width: 560, height: 440 } }),
-  ])
-  const page = `<!doctype html><title>Lagre som</title>${MARKUP}<script>(${runPanel})()</script>`
-  await session.send('Page.navigate', { url: `data:text/html;charset=utf-8,${encodeURIComponent(page)}` })
 }
 
 /** Either the chosen path, or what the panel shows next. */
 function answerPanel(request: Exclude<Request, { name: 'cancel' }>): { path?: string; contents: Contents } {
   const { name, folder, file, replace } = request
-  const path = resolve(folder, file)
+  const path = resolve(folder, file ?? '')
   if (name === 'create') {
     try {
       mkdirSync(folder, { recursive: true })
@@ -63,12 +70,13 @@ function answerPanel(request: Exclude<Request, { name: 'cancel' }>): { path?: st
   }
   const contents = look(folder, file)
   if (name !== 'save' || contents.problem) return { contents }
+  if (file === null) return { path, contents }
   if (!file || basename(path) !== file) return { contents: { ...contents, problem: 'Skriv et filnavn.' } }
   if (existsSync(path) && !replace) return { contents: { ...contents, replaces: true } }
   return { path, contents }
 }
 
-function look(folder: string, file: string): Contents {
+function look(folder: string, file: string | null): Contents {
   const place = resolve(folder)
   try {
     const folders = readdirSync(place, { withFileTypes: true })
@@ -81,15 +89,11 @@ function look(folder: string, file: string): Contents {
   }
 }
 
-const MARKUP = `<meta name="color-scheme" content="light dark">
-<style>
-  body { font: 14px/1.4 system-ui, sans-serif; margin: 0; padding: 16px; height: 100vh; box-sizing: border-box }
-  form { display: flex; flex-direction: column; gap: 10px; height: 100% }
-  label { display: flex; gap: 10px; align-items: center } label input { flex: 1 }
-  input, button { font: inherit; padding: 5px 10px }
+const MARKUP = `<style>
+  label { display: flex; gap: 10px; align-items: center } label[hidden] { display: none } label input { flex: 1 }
   ul { flex: 1; overflow: auto; margin: 0; padding: 4px; list-style: none; border: 1px solid #8886; border-radius: 6px }
   li button { width: 100%; border: 0; background: none; text-align: start } li button:hover { background: #8883 }
-  footer { display: flex; gap: 10px; justify-content: end } p { margin: 0; margin-inline-end: auto }
+  p { margin: 0; margin-inline-end: auto }
 </style>
 <form>
   <label>Navn <input id="file" autofocus></label>
@@ -104,13 +108,15 @@ function runPanel() {
   const part = <T extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as T
   const [file, folder] = [part('file'), part('folder')]
   let replaces = false
+  let picksFolder = false
+  const submitText = () => (picksFolder ? 'Velg' : replaces ? 'Erstatt' : 'Lagre')
   const ask = (name: string, where = folder.value) =>
     (window as unknown as { ask(text: string): void }).ask(
-      JSON.stringify({ name, folder: where, file: file.value, replace: replaces }),
+      JSON.stringify({ name, folder: where, file: picksFolder ? null : file.value, replace: replaces }),
     )
   file.oninput = folder.oninput = () => {
     replaces = false
-    part('save').textContent = 'Lagre'
+    part('save').textContent = submitText()
     part('problem').textContent = ''
   }
   folder.onchange = () => ask('open')
@@ -124,10 +130,13 @@ function runPanel() {
 
   Object.assign(window, {
     show(contents: Contents) {
-      file.value = contents.file
+      picksFolder = contents.file === null
+      file.parentElement!.hidden = picksFolder
+      file.value = contents.file ?? ''
       folder.value = contents.folder
+      if (picksFolder && document.activeElement === document.body) folder.focus()
       replaces = contents.replaces
-      part('save').textContent = replaces ? 'Erstatt' : 'Lagre'
+      part('save').textContent = submitText()
       part('problem').textContent = replaces ? 'Filen finnes allerede.' : contents.problem
       part('folders').replaceChildren(
         ...['..', ...contents.folders].map(name => {

@@ -1,0 +1,81 @@
+/** Files of a folder into which other programs write: which of them are finished, and what they hold. */
+import { createHash } from 'node:crypto'
+import { constants, type BigIntStats } from 'node:fs'
+import { lstat, open, readdir, type FileHandle } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** Browsers write under such a name and give the file its own when it is whole. */
+const PARTIAL = ['.crdownload', '.download', '.part', '.partial', '.tmp', '.opdownload']
+/** More at once would keep the rest of the app waiting for the disk. */
+const LOOKS_AT_ONCE = 32
+
+/** How often a file is looked at until it stays the same, and how many times at most. */
+export type Pace = { everyMs: number; tries: number }
+
+/** `mark` stays the same until somebody writes into the file, whatever it is called. */
+export type LocalFile = { path: string; size: number; mark: string }
+
+export function isCandidate(name: string): boolean {
+  const last = basename(name)
+  return last !== '' && !last.startsWith('.') && !last.endsWith('~') && !last.includes('\r') && !isPartial(last)
+}
+
+const isPartial = (name: string) => PARTIAL.includes(extname(name).toLowerCase())
+
+/** Null when nothing is there, or no plain file: a link may lead to something that its owner never meant to share. */
+export async function lookAt(path: string): Promise<LocalFile | null> {
+  const stats = await lstat(path, { bigint: true }).catch(() => null)
+  return stats?.isFile() ? { path, size: Number(stats.size), mark: markOf(stats) } : null
+}
+
+const markOf = ({ ino, size, mtimeNs }: BigIntStats) => `${ino} ${size} ${mtimeNs}`
+
+/** Waits until the file has stopped growing; null when it goes, stays empty or grows for too long. */
+export async function settle(path: string, { everyMs, tries }: Pace): Promise<LocalFile | null> {
+  let size = 0
+  for (let sample = 0; sample < tries; sample++) {
+    const file = await lookAt(path)
+    if (!file || (file.size === size && size > 0)) return file
+    size = file.size
+    await wait(everyMs)
+  }
+  return null
+}
+
+/**
+ * Adds the marks of everything in the folder to `marks`, without reading any of it. What is written from now on stays
+ * out, and so does an unfinished download: both arrive later.
+ */
+export async function markAll(folder: string, marks: Set<string>): Promise<void> {
+  // The clock of files runs a little behind.
+  const began = BigInt(Date.now() - 10) * 1_000_000n
+  const names = (await readdir(folder)).filter(name => !isPartial(name))
+  const next = names.values()
+  const worker = async () => {
+    for (const name of next) {
+      const stats = await lstat(join(folder, name), { bigint: true }).catch(() => null)
+      const isWritten = stats && stats.mtimeNs >= began && stats.ctimeNs >= began
+      if (stats?.isFile() && !isWritten) marks.add(markOf(stats))
+    }
+  }
+  await Promise.all(Array.from({ length: LOOKS_AT_ONCE }, worker))
+}
+
+/** Null when it is gone or no longer the file that was looked at. */
+export async function openUnchanged({ path, mark }: LocalFile): Promise<FileHandle | null> {
+  // Windows has no such flag, and the mark catches what another file has taken the place of.
+  const handle = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0)).catch(() => null)
+  if (!handle || markOf(await handle.stat({ bigint: true })) === mark) return handle
+  await handle.close()
+  return null
+}
+
+/** The SHA-256 of what it holds, read piece by piece; null as above. */
+export async function digestOf(file: LocalFile): Promise<string | null> {
+  const handle = await openUnchanged(file)
+  if (!handle) return null
+  const hash = createHash('sha256')
+  for await (const chunk of handle.createReadStream()) hash.update(chunk as Buffer)
+  return hash.digest('hex')
+}
