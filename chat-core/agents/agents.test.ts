@@ -72,6 +72,13 @@ test('a new agent opens its thread, also when the answer got lost', async () => 
   expect(chat.getState().activeId).toBe(`solbakken:${agent!.conversation_id}`)
 })
 
+test.each(['/messages', '/conversations'])('an agent is made once, also when nothing answers at %s afterwards', async path => {
+  const { agents } = await open()
+  office.workspace.faults.add({ path, method: 'GET', status: 502 })
+  expect(await agents.getState().create(task)).toBe(true)
+  expect(await load(agents)).toHaveLength(1)
+})
+
 test('nobody is told that an agent failed, or was made, when that is not known', async () => {
   const { agents, wire } = await open()
   wire.isDown = true

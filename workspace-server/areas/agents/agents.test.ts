@@ -73,6 +73,17 @@ test('only the owner changes an agent, and it writes only where its owner may', 
   expect(await call(ingrid, 'DELETE', `/${id}`)).toMatchObject({ status: 404 })
 })
 
+test('an agent of a direct chat writes there, and the two stay among themselves', async () => {
+  const { conversations } = await ingrid.get('/conversations?company=direct')
+  const { conversation_id: id } = conversations.find((row: any) => row.display_title === 'Jonas Berg' && !row.mode)
+  const fields = { name: 'Vakten', instruction: 'Følg med på vakten.', schedule: 'hourly', quiet: false, conversation_id: id }
+  const answer = await ingrid.fetch('/api/team-chat/agents?company=direct', { method: 'POST', body: JSON.stringify(fields) })
+  expect(answer.status).toBe(200)
+  workspace.core.clock.advance(HOUR_MS)
+  const row = (await ingrid.get(`/conversations/${id}?company=direct`)).conversation
+  expect(row).toMatchObject({ display_title: 'Jonas Berg', participants: { length: 2 }, last_message_preview: 'Ingenting nytt siden sist.' })
+})
+
 test('whoever writes to their agent gets an answer in its thread', async () => {
   const { thread } = await agentWith({})
   workspace.core.messages.post('ingrid.aune@solbakken.example', 'solbakken', thread, { body: 'Hva følger du med på?' })

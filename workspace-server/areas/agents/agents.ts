@@ -1,4 +1,3 @@
-import { ASSISTANT_EMAIL } from '../../../common/settings.ts'
 import { Refusal } from '../../core/answers.ts'
 import type { Area, Call } from '../../core/core.ts'
 import { nextTime } from '../../core/norwegianTime.ts'
@@ -7,6 +6,7 @@ import { newSecret } from '../../core/secrets.ts'
 import { answerOwners } from './answering.ts'
 import { checkAgent, type Agent } from './checking.ts'
 import { AGENT_TEMPLATES, sampleAgents, scheduleText } from './sample.ts'
+import { seatNuvra } from './writing.ts'
 
 const BASE = '/api/team-chat/agents'
 const MOST_OF_NAME = 120
@@ -91,7 +91,7 @@ CREATE TABLE IF NOT EXISTS agent_reports (
       }
       const id = db.transaction(() => {
         const place = target ?? conversations.create(c.var.me, { company, kind: 'group', title: name, members: [] }).id
-        letNuvraWrite(place)
+        seatNuvra(core, conversations.find(place)!)
         db.run(
           `INSERT INTO agents (id, company, owner, name, status, instruction, schedule, quiet, template, conversation_id,
              own_thread, shared, next_at, seen_event) VALUES (?, ?, ?, ?, 'active', ?, ?, ?, ?, ?, ?, 0, ?, ?)`,
@@ -134,14 +134,6 @@ CREATE TABLE IF NOT EXISTS agent_reports (
       }
     })
     answerOwners(core)
-
-    /** Whoever writes has to be there, and where only owners write, be one. */
-    function letNuvraWrite(id: string) {
-      const conversation = conversations.find(id)!
-      conversations.addMembers(conversation, [ASSISTANT_EMAIL])
-      const role = conversation.posting_policy === 'owners' ? 'owner' : 'member'
-      db.run('UPDATE members SET role = ? WHERE conversation_id = ? AND email = ?', role, id, ASSISTANT_EMAIL)
-    }
   },
 
   sample: sampleAgents,

@@ -1,10 +1,10 @@
-import { ASSISTANT_EMAIL } from '../../../common/settings.ts'
 import type { Core } from '../../core/core.ts'
 import type { Agent } from './checking.ts'
+import { writeAsNuvra } from './writing.ts'
 
 /** What the owner writes in the thread of an agent gets an answer there. */
 export function answerOwners(core: Core): void {
-  const { db, events, messages } = core
+  const { db, events } = core
   events.listen(signal => {
     if (signal.kind !== 'event' || signal.event.event !== 'message') return
     const { conversation_id: id, message_seq: seq } = signal.event
@@ -13,10 +13,10 @@ export function answerOwners(core: Core): void {
        WHERE a.conversation_id = ? AND a.own_thread = 1 AND m.seq = ? AND m.body <> ''`,
       id, seq,
     )
-    if (asked) answer(asked, seq).catch((error: unknown) => console.error(error))
+    if (asked) answer(asked).catch((error: unknown) => console.error(error))
   })
 
-  async function answer({ body: prompt, company, conversation_id: id, instruction, owner: me }: Agent & { body: string }, seq: number) {
+  async function answer({ body: prompt, company, conversation_id: id, instruction, owner: me }: Agent & { body: string }) {
     let isClosed = false
     const stop = events.listen(signal => {
       isClosed ||= signal.kind === 'closing'
@@ -28,7 +28,7 @@ export function answerOwners(core: Core): void {
         if (event.event === 'token') text += String(event.text)
       }
       if (isClosed || !text.trim()) return
-      messages.post(ASSISTANT_EMAIL, company, id, { body: text, clientToken: `agent-answer:${id}:${seq}` })
+      writeAsNuvra(core, id, text)
     } finally {
       stop()
     }

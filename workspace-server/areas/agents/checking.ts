@@ -1,7 +1,8 @@
-import { ASSISTANT_EMAIL, ENVIRONMENTS } from '../../../common/settings.ts'
+import { ENVIRONMENTS } from '../../../common/settings.ts'
 import { Refusal } from '../../core/answers.ts'
 import type { Core } from '../../core/core.ts'
 import { DIRECT } from '../../core/people.ts'
+import { writeAsNuvra } from './writing.ts'
 
 export type Agent = {
   id: string
@@ -30,7 +31,8 @@ type Found = { conversation_id: string; title: string | null; company: string; s
 const SHOWN = 3
 
 /** Looks through what its owner may read and writes down what is new. Answers whether it wrote, or why it couldn't. */
-export function checkAgent({ conversations, db, events, messages }: Core, agent: Agent): { posted: boolean; error: string } {
+export function checkAgent(core: Core, agent: Agent): { posted: boolean; error: string } {
+  const { db, events } = core
   const found = db
     .all<Found>(
       `SELECT c.id AS conversation_id, c.title, c.company, m.seq, m.body, p.name
@@ -49,9 +51,8 @@ export function checkAgent({ conversations, db, events, messages }: Core, agent:
   const seen = events.newest()
   try {
     if (body) {
-      const company = conversations.find(agent.conversation_id)!.company
       db.transaction(() => {
-        const { message_seq: seq } = messages.post(ASSISTANT_EMAIL, company, agent.conversation_id, { body })
+        const seq = writeAsNuvra(core, agent.conversation_id, body)
         db.run('INSERT INTO agent_reports (conversation_id, seq, agent) VALUES (?, ?, ?)', agent.conversation_id, seq, agent.id)
       })
     }

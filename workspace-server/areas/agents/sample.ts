@@ -1,6 +1,7 @@
 import { ASSISTANT_EMAIL } from '../../../common/settings.ts'
 import type { Core, Example } from '../../core/core.ts'
 import { nextTime } from '../../core/norwegianTime.ts'
+import { seatNuvra } from './writing.ts'
 
 export const AGENT_TEMPLATES = [
   {
@@ -100,7 +101,8 @@ const SAMPLES: readonly Sample[] = [
 const DAY_MS = 86_400_000
 
 /** Small workspaces have none, so that their lists stay short. */
-export function sampleAgents({ clock, conversations, db, events, messages }: Core, { conversation, email, size }: Example): void {
+export function sampleAgents(core: Core, { conversation, email, size }: Example): void {
+  const { clock, conversations, db, events, messages } = core
   if (size === 'small') return
   for (const agent of SAMPLES) {
     const owner = email(agent.owner)
@@ -108,8 +110,7 @@ export function sampleAgents({ clock, conversations, db, events, messages }: Cor
     const known = conversation(agent.writesIn ?? agent.name)
     const id = known?.id ?? conversations.create(owner, { company: agent.company, kind: 'group', title: agent.name, members: [] }).id
     const place = conversations.find(id)!
-    conversations.addMembers(place, [ASSISTANT_EMAIL])
-    db.run(`UPDATE members SET role = 'member' WHERE conversation_id = ? AND email = ?`, id, ASSISTANT_EMAIL)
+    seatNuvra(core, place)
     for (const [index, body] of (agent.reports ?? []).entries()) {
       const { message_seq: seq } = messages.post(ASSISTANT_EMAIL, place.company, id, {
         body, clientToken: `example-agent-${agent.id}-${index}`,
