@@ -46,7 +46,7 @@ export function GenerationProposal() {
         onBack={leave}
         right={isRoomy && actions}
       />
-      {!isRoomy && <div className={styles.footer}>{actions}</div>}
+      {!isRoomy && <div className={styles.top}>{actions}</div>}
       <div className={styles.proposal}>
         {page === null ? (
           <div className={styles.undrawn}>

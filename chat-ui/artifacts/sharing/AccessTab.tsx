@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import type { DriveGrant, DriveSpace } from '../../../chat-core/api/driveRecords.ts'
 import type { DirectoryMember } from '../../../chat-core/api/types.ts'
@@ -146,6 +146,7 @@ function OwnGrant({ grant, sharing }: { grant: DriveGrant; sharing: PageSharingS
   const busy = useStore(sharing, state => state.busy)
   const box = useRef<HTMLDivElement>(null)
   useFocusKept(box)
+  useEffect(() => void (step !== 'shown' && box.current?.scrollIntoView({ block: 'nearest' })), [step])
   const { changeRole, endAccess } = sharing.getState()
   const close = () => setStep('shown')
   const name = nameOf(grant)

@@ -115,6 +115,7 @@ function ActiveLink({ link, sharing }: { link: DrivePublicLink; sharing: PageSha
   const newest = useStore(sharing, state => state.access?.file.current_version_id)
   const box = useRef<HTMLDivElement>(null)
   useFocusKept(box)
+  useEffect(() => void (asking && box.current?.scrollIntoView({ block: 'nearest' })), [asking])
   const { endLink, renewLink, updateLink } = sharing.getState()
   const { follows_latest: followsLatest = true, link_id: id, version_id: version } = link
   return (
@@ -188,7 +189,7 @@ function Address({ link, sharing }: { link: DrivePublicLink; sharing: PageSharin
   }
   return (
     <>
-      <output className={styles.address} aria-label="Delingslenke">{url}</output>
+      <div role="group" className={styles.address} aria-label="Delingslenke">{url}</div>
       {copyText && (
         <PillButton
           label="Kopier delingslenke"
