@@ -104,6 +104,21 @@ test('a page opens after its save though the list can not be read, and a closed 
   expect(artifacts.getState().active).toMatchObject({ path: ['Personal'], file: { title: 'Husregler' } })
 })
 
+test('a half-written page waits for its account, and is gone once that has signed out', async () => {
+  const { chat, writing } = await openLibrary()
+  const session = chat.getState().session!
+  writing.getState().begin(artifactTemplate('markdown'), { folder: null })
+  writing.getState().write({ content: 'Halvferdig' })
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  expect(writing.getState()).toMatchObject({ document: null, changed: false })
+  await chat.getState().adoptSession(session)
+  expect(writing.getState()).toMatchObject({ document: { content: 'Halvferdig' }, changed: true })
+  await chat.getState().signOut()
+  expect(writing.getState().document).toBeNull()
+  await chat.getState().adoptSession(session)
+  expect(writing.getState().document).toBeNull()
+})
+
 test('folders are made where the rules allow, renamed, and pages move between them', async () => {
   const { artifacts, chat, client } = await openLibrary()
   const stores = { artifacts, chat }
