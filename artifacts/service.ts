@@ -37,6 +37,8 @@ type Options = {
 }
 
 const LARGEST_CALL = 32 * 1024 * 1024
+/** Then the thread gives its memory back. */
+const IDLE = 60_000
 const changedText = 'Kontoen er endret.'
 const reconnectText = `${changedText} Trykk «Koble til Kiro» under Artifacts i Zelto Chat, og start agenten på nytt.`
 
@@ -49,6 +51,7 @@ export async function createArtifactService(options: Options) {
   let thread: ToolThread | null = null
   const calls = new Map<number, Call>()
   let callCount = 0
+  let rest: NodeJS.Timeout | undefined
 
   const server = createServer((asked, answer) => void serve(asked, answer))
   server.listen(0, '127.0.0.1')
@@ -79,6 +82,7 @@ export async function createArtifactService(options: Options) {
   }
 
   function run(body: Uint8Array<ArrayBuffer>, key: Key): Promise<Uint8Array> {
+    clearTimeout(rest)
     const id = ++callCount
     const { company = '' } = context()
     return new Promise(finish => {
@@ -97,6 +101,7 @@ export async function createArtifactService(options: Options) {
       calls.delete(message.id)
       if (message.news) notify(message.news)
       call.finish(message.answer)
+      if (calls.size === 0) rest = setTimeout(endThread, IDLE).unref()
     })
     // It may have run out of memory. The next call starts another one.
     opened.on('error', error => {
@@ -134,6 +139,11 @@ export async function createArtifactService(options: Options) {
     const answer = new TextEncoder().encode(JSON.stringify({ error: { message } }))
     for (const { finish } of calls.values()) finish(answer)
     calls.clear()
+    endThread()
+  }
+
+  function endThread(): void {
+    clearTimeout(rest)
     void thread?.terminate()
     thread = null
   }

@@ -44,11 +44,14 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
         <FolderPicker />
         {!isNarrowed && <Shelves onOpen={onOpen} />}
         <ErrorLine text={error} />
-        {agent.text && <Text as="p" size="secondary" role="alert">{agent.text}</Text>}
+        {agent.text && <Text as="p" size="secondary" role="alert" ref={scrollIntoSight}>{agent.text}</Text>}
       </div>
     </>
   )
 }
+
+/** In a low window it stands far below the button that it answers. */
+const scrollIntoSight = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
 
 function Actions({ children }: { children: ReactNode }) {
   const { artifacts } = useStores()

@@ -1,22 +1,26 @@
 import { useState } from 'react'
 import { useHost } from '../host.tsx'
+import { useChat } from '../stores.tsx'
 
 /** Gives an agent program on this machine the way to the pages; `text` tells what came of it. */
 export function useAgentConnection() {
   const { connectArtifactAgent } = useHost()
+  // With the account or company the connection has ended, and what was said of it is wrong.
+  const owner = useChat(state => `${state.adoption} ${state.company}`)
   const [busy, setBusy] = useState(false)
-  const [text, setText] = useState('')
+  const [outcome, setOutcome] = useState({ owner, text: '' })
   async function connect() {
-    if (!connectArtifactAgent) return setText('AI-tilkobling er tilgjengelig i Zelto Chat på datamaskinen.')
+    const tell = (text: string) => setOutcome({ owner, text })
+    if (!connectArtifactAgent) return tell('AI-tilkobling er tilgjengelig i Zelto Chat på datamaskinen.')
     setBusy(true)
-    setText('')
+    tell('')
     try {
       const { name } = await connectArtifactAgent()
-      setText(`Kiro er konfigurert. Velg agenten «${name}» i Kiro. Hold Zelto Chat åpen; koble til på nytt etter kontobytte.`)
+      tell(`Kiro er konfigurert. Velg agenten «${name}» i Kiro. Hold Zelto Chat åpen; koble til på nytt etter kontobytte.`)
     } catch (error) {
-      setText((error instanceof Error && error.message) || 'Kunne ikke koble til.')
+      tell((error instanceof Error && error.message) || 'Kunne ikke koble til.')
     }
     setBusy(false)
   }
-  return { connect, busy, text }
+  return { connect, busy, text: outcome.owner === owner ? outcome.text : '' }
 }
