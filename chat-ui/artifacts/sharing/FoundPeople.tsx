@@ -9,7 +9,7 @@ import styles from './sharing.module.css'
 const MOST = 8
 
 /** The colleagues that the text in `field` finds. Arrows and Enter choose among them. */
-export function FoundPeople({ field, query, company, picked, hint, showsAll, onPick }: {
+export function FoundPeople({ field, query, company, picked, hint, showsAll, nobody = 'Ingen kollegaer funnet.', onPick }: {
   field: RefObject<HTMLInputElement | null>
   query: string
   company?: string
@@ -17,6 +17,8 @@ export function FoundPeople({ field, query, company, picked, hint, showsAll, onP
   hint: string
   /** Also shows people while nobody searches. */
   showsAll?: boolean
+  /** Stands in for people when the search finds none. */
+  nobody?: string
   onPick: (member: DirectoryMember) => void
 }) {
   const { failed, loading, people, retry } = usePeopleSearch(query, { companySlug: company, limit: MOST })
@@ -41,7 +43,7 @@ export function FoundPeople({ field, query, company, picked, hint, showsAll, onP
         </div>
       )}
       {query.trim() && shown.length === 0 && !failed && (
-        <Text as="p" size="secondary" tone="muted" role="status">{loading ? 'Søker …' : 'Ingen kollegaer funnet.'}</Text>
+        <Text as="p" size="secondary" tone="muted" role="status">{loading ? 'Søker …' : nobody}</Text>
       )}
       {failed && <PillButton icon="refresh" label="Prøv kollegasøk igjen" className={styles.start} onPress={retry} />}
     </>

@@ -86,7 +86,14 @@ function Recipients({ busy, onChoose }: { busy: boolean; onChoose: (recipient: S
       />
       <section className={styles.part}>
         <Text as="h3" weight="600">Kollegaer</Text>
-        <FoundPeople field={field} query={query} hint="Velg mottaker" showsAll onPick={choose} />
+        <FoundPeople
+          field={field}
+          query={query}
+          hint="Velg mottaker"
+          showsAll
+          nobody={conversations.length === 0 ? 'Ingen mottakere funnet.' : undefined}
+          onPick={choose}
+        />
       </section>
       {conversations.length > 0 && (
         <section className={styles.part}>
