@@ -68,6 +68,7 @@ import { createProfile } from './profile/profile.ts'
 import { createMessageSearch } from './search/messageSearch.ts'
 import type { SecureEngine } from './secure/engine.ts'
 import type { ChatCache } from './storage/chatCache.ts'
+import { createSlackStore } from './slack/slackStore.ts'
 import { createTranslationStore } from './translation/translations.ts'
 import { createVaultStore } from './vault/vaultStore.ts'
 import { createVoucherStore } from './vouchers/voucherStore.ts'
@@ -177,6 +178,7 @@ export function createCompanions(chat: ChatStore, { cache, drawPage, secure, mes
     reactions: createReactions(chat),
     savedMessages: createSavedMessages(chat, { messageActions }),
     screenRecording: createScreenRecordingStore(chat, { attachments }),
+    slack: createSlackStore(chat),
     tickets: createTicketsStore(chat, { cache }),
     translations,
     vault: createVaultStore(chat, { notices }),

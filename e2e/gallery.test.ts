@@ -4,6 +4,9 @@ import type { AxeResults } from 'axe-core'
 import { chromium, type Browser, type Locator, type Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { postInSlack } from '../workspace-server/areas/slack/slack.ts'
+import { createTransport } from '../workspace-server/testing/transport.ts'
+import { createWorkspace } from '../workspace-server/workspace.ts'
 
 /** The kit on its development page: what only a real engine can tell about places, keys, colours and long lists. */
 let server: ViteDevServer
@@ -44,9 +47,9 @@ async function open(query: string, height = 800): Promise<void> {
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
 /** Only what shows is checked for contrast, so the window has to be high enough for all of the page. */
-async function openWithAxe(query: string): Promise<(part: Locator) => Promise<void>> {
+async function openWithAxe(query: string, height = 5400): Promise<(part: Locator) => Promise<void>> {
   const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
-  await open(query, 5400)
+  await open(query, height)
   await page.evaluate(axe)
   return async part => {
     // Half-faded colours would be judged too.
@@ -215,4 +218,75 @@ test('the tab of meetings leads to each by its row, its room, its code or its li
   })
   await joins('nytt1')
   expect(await page.getByRole('button', { name: /^Møte Pågår/ }).count()).toBe(1)
+})
+
+test('whoever reads in Slack keeps their place, whatever comes and fails', async () => {
+  const workspace = createWorkspace()
+  const ingrid = createTransport(workspace, workspace.people[0]!.email)
+  await open('slack=live')
+  await page.route('https://stage.zelto.localhost/**', async route => {
+    const request = route.request()
+    const headers = {
+      'access-control-allow-credentials': 'true',
+      'access-control-allow-headers': request.headers()['access-control-request-headers'] ?? '',
+      'access-control-allow-origin': new URL(page.url()).origin,
+    }
+    if (request.method() === 'OPTIONS') return route.fulfill({ status: 204, headers })
+    const answer = await ingrid(request.url(), { method: request.method() })
+    if (answer.headers.get('content-type')?.includes('ndjson')) return answer.body?.cancel()
+    await route.fulfill({ status: answer.status, headers, body: Buffer.from(await answer.arrayBuffer()) })
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Kanal: butikken' }).click()
+  const list = page.getByRole('region', { name: 'Meldinger' })
+  const fromEnd = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
+  await list.getByRole('article').first().waitFor()
+  await expect.poll(fromEnd).toBeLessThan(1)
+  const news = async (text: string) => {
+    postInSlack(workspace.core, 'C1', 'Åse Østby', text)
+    await press('Se etter nytt')
+  }
+  await news('Sist inn')
+  await list.getByText('Sist inn').waitFor()
+  await expect.poll(fromEnd).toBeLessThan(1)
+
+  await list.hover()
+  await page.mouse.wheel(0, -3000)
+  await page.waitForTimeout(500)
+  const read = await list.evaluateHandle(element => {
+    const { top } = element.getBoundingClientRect()
+    return [...element.querySelectorAll('article')].find(row => row.getBoundingClientRect().top > top)!
+  })
+  const place = () => read.evaluate(row => (row.isConnected ? row.getBoundingClientRect().top : Number.NaN))
+  const before = await place()
+  for (const isRefused of [false, true, false]) {
+    if (isRefused) workspace.faults.add({ path: '/messages', status: 503, times: 1 })
+    await news('Nytt')
+    const problem = page.getByRole('alert').filter({ hasText: 'Bestilt feil.' })
+    await problem.waitFor({ state: isRefused ? 'visible' : 'detached' })
+    await page.waitForTimeout(200)
+    if (!isRefused) expect(await place()).toBeCloseTo(before, 0)
+  }
+  await press('Tilbake')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Kanal: butikken')
+  await page.keyboard.press('Enter')
+  await list.waitFor()
+  await page.keyboard.press('Escape')
+  await list.waitFor({ state: 'detached' })
+  workspace.close()
+})
+
+test.each(['unconnected', 'list'])('everybody can read Slack: %s', async state => {
+  const check = await openWithAxe(`slack=${state}`, 900)
+  await page.getByRole('heading', { name: 'Slack', exact: true }).waitFor()
+  await check(page.locator('body'))
+  if (state === 'unconnected') {
+    await press('Koble til Slack')
+    await page.getByText('Kunne ikke åpne lenken.').waitFor()
+  }
+  if (state !== 'list') return
+  await page.getByRole('button', { name: 'Direktemelding: Åse Østby' }).click()
+  await page.getByText('<b>Ikke</b> *rør* <').waitFor()
+  await page.getByText('(tom melding)').waitFor()
+  await check(page.locator('body'))
 })

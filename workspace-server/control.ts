@@ -2,6 +2,7 @@ import { Hono } from 'hono'
 import { ENVIRONMENTS } from '../common/settings.ts'
 import { setDark } from './areas/meetings/calendars.ts'
 import { endPortalSessions } from './areas/portal/portal.ts'
+import { postInSlack } from './areas/slack/slack.ts'
 import type { Fault, KeySwap } from './core/faults.ts'
 import type { SessionEnd } from './core/sessions.ts'
 import type { VoiceTrial } from './core/speech.ts'
@@ -86,6 +87,10 @@ export function createControl(workspace: Workspace): Hono {
   control.post('/portal/end', async c => {
     endPortalSessions(core, (await c.req.json<{ email: string }>()).email)
     return c.json({ ok: true })
+  })
+  control.post('/slack', async c => {
+    const { conversation_id: id, author, text } = await c.req.json<{ conversation_id: string; author: string; text: string }>()
+    return postInSlack(core, id, author, text) ? c.json({ ok: true }) : c.json({ error: 'There is no such conversation.' }, 400)
   })
   control.get('/sms', c => c.json({ sms }))
   return control

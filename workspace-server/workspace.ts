@@ -40,6 +40,7 @@ import { screensArea } from './areas/screens.ts'
 import { searchArea } from './areas/search.ts'
 import { signInRoutes } from './areas/signIn.ts'
 import { page } from './areas/signInPage.ts'
+import { slackArea } from './areas/slack/slack.ts'
 import { streamArea } from './areas/stream.ts'
 import { tasksArea } from './areas/tasks.ts'
 import { vaultArea } from './areas/vault/vault.ts'
@@ -88,6 +89,7 @@ const AREAS: Areas = {
   ticketsArea,
   aiWatchArea,
   creditArea,
+  slackArea,
   bankArea,
   calendarArea,
   feedArea,

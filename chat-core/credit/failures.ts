@@ -52,7 +52,9 @@ export const isConflict = (failure: unknown) => statusOf(failure) === 409
 
 const statusOf = (failure: unknown) => (failure instanceof ZeltoHttpError ? failure.status : undefined)
 const textFor = (failure: unknown, texts: Readonly<Record<number, string>>) => texts[statusOf(failure) ?? -1]
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message.trim() : '')
+/** Where the server told nothing, the message of a refusal is no text for people. */
+const messageOf = (failure: unknown) =>
+  failure instanceof ZeltoHttpError ? toldBy(failure, 'error') : failure instanceof Error ? failure.message.trim() : ''
 
 function toldBy(failure: unknown, field: 'detail' | 'error'): string {
   const told = failure instanceof ZeltoHttpError && isRecord(failure.body) ? failure.body[field] : ''

@@ -7,7 +7,7 @@ import { later } from './later.tsx'
 import { Wall } from './Wall.tsx'
 
 /** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
-const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentType> = {
+const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection> | 'slack', ComponentType> = {
   admin: later(() => import('../admin/SuperAdminScreen.tsx'), 'SuperAdminScreen'),
   artifacts: later(() => import('../artifacts/ArtifactsScreen.tsx'), 'ArtifactsScreen'),
   calendar: later(() => import('../calendar/CalendarScreen.tsx'), 'CalendarScreen'),
@@ -19,6 +19,7 @@ const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection>, ComponentT
   news: later(() => import('./NewsScreen.tsx'), 'NewsScreen'),
   nuvra: later(() => import('./AssistantScreen.tsx'), 'AssistantScreen'),
   pay: later(() => import('../bank/BankScreen.tsx'), 'BankScreen'),
+  slack: later(() => import('../slack/SlackScreen.tsx'), 'SlackScreen'),
   vault: later(() => import('../vault/VaultScreen.tsx'), 'VaultScreen'),
   vouchers: later(() => import('../vouchers/VoucherScreen.tsx'), 'VoucherScreen'),
 }
