@@ -62,7 +62,7 @@ test('who saves second reads that somebody was faster, sees their choice and goe
   })
   expect([ingrid.value('percent'), ingrid.value('amount')]).toEqual([35, 5000])
   await ingrid.state().save('amount', 1000)
-  expect(ingrid.state()).toMatchObject({ info: '', changed: ['Minste beløp: 5000 → 1000 kr'] })
+  expect(ingrid.state()).toMatchObject({ info: '', changed: ['Minste beløp: 5 000 → 1 000 kr'] })
 })
 
 test('one change at a time; one that fails says so, and one whose answer got lost is looked up', async () => {
@@ -119,7 +119,7 @@ test('a wish becomes a suggestion, for one or for all, and an owner takes it onc
   expect(await ask('Bare de store kundene som har sluttet å sende. Helst på vers', true)).toMatchObject({
     error: '',
     suggestion: {
-      changed: ['Minste beløp: 5000 → 10000 kr', 'Signaler: Bestiller mer, Bestiller mindre, Har sluttet → Har sluttet'],
+      changed: ['Minste beløp: 5 000 → 10 000 kr', 'Signaler: Bestiller mer, Bestiller mindre, Har sluttet → Har sluttet'],
       unsupported: 'Helst på vers',
       preview: { removed: [{ name: 'Hotell Utsikten', signal_label: 'Bestiller mer' }, { name: 'Parken Selskapslokale' }] },
     },

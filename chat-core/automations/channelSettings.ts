@@ -34,7 +34,7 @@ export type ChannelSettingsState<Settings, Preview> = {
   preview: Preview | null
   /** The control or the action that is under way. Nothing else begins meanwhile. */
   busy: string
-  /** What the last save changed. */
+  /** What the last action changed. */
   changed: readonly string[]
   info: string
   error: string
@@ -103,11 +103,11 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
       try {
         const outcome = await work(chat.getState().client)
         if (!isCurrent()) return false
-        if (!outcome.settings) set(outcome)
+        if (!outcome.settings) set({ changed: [], ...outcome })
         else {
           // What was asked for before this is old now.
           loading = null
-          set({ phase: 'ready', ...outcome })
+          set({ phase: 'ready', changed: [], ...outcome })
           void refreshPreview()
         }
         return true

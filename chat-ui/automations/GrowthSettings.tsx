@@ -13,7 +13,7 @@ import { useManifestOf } from './useManifestOf.ts'
 /** Which signals about customers reach a channel. Draws nothing for any other conversation, unless `always` is set. */
 export function GrowthSettings({ conversation, always }: { conversation: ConversationRef; always?: boolean }) {
   const isOne = useManifestOf(conversation, isGrowthChannel)
-  return (isOne || always) && <Settings conversation={conversation} />
+  return (isOne || always) && <Settings key={conversation} conversation={conversation} />
 }
 
 function Settings({ conversation }: { conversation: ConversationRef }) {

@@ -13,11 +13,11 @@ import { useManifestOf } from './useManifestOf.ts'
 /** What the brief of a channel covers and when it comes. Draws nothing for any other conversation. */
 export function MorningBriefSettings({ conversation }: { conversation: ConversationRef }) {
   const isOne = useManifestOf(conversation, isReportChannel)
-  return isOne && <Settings conversation={conversation} />
+  return isOne && <Settings key={conversation} conversation={conversation} />
 }
 
 /** It comes below what was pressed. */
-const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
+const showWhole = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' })
 
 function Settings({ conversation }: { conversation: ConversationRef }) {
   const { state, store } = useChannelSettings(conversation, morningBrief)

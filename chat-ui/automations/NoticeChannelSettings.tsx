@@ -1,15 +1,14 @@
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { notices } from '../../chat-core/automations/automations.ts'
 import { isNoticeChannel } from '../../chat-core/automations/channels.ts'
-import { ErrorLine } from '../kit/index.ts'
 import { ServerControlList } from './ServerControl.tsx'
-import { Note, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
+import { Note, Outcome, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
 import { useManifestOf } from './useManifestOf.ts'
 
 /** Which notices about operations reach a channel. Draws nothing for any other conversation. */
 export function NoticeChannelSettings({ conversation }: { conversation: ConversationRef }) {
   const isOne = useManifestOf(conversation, isNoticeChannel)
-  return isOne && <Settings conversation={conversation} />
+  return isOne && <Settings key={conversation} conversation={conversation} />
 }
 
 function Settings({ conversation }: { conversation: ConversationRef }) {
@@ -28,7 +27,7 @@ function Settings({ conversation }: { conversation: ConversationRef }) {
           {environment_label && <Note>Denne kanalen får varsler fra {environment_label}</Note>}
           <ServerControlList controls={controls} busy={busy} onChange={save} />
           <SavedList changed={changed} />
-          <ErrorLine text={error} />
+          <Outcome error={error} />
           <Note>
             Du kan også skrive her i kanalen hva du vil endre — «ikke vis AI» eller «bare prod» — og kanalen svarer med hva
             som ble endret.

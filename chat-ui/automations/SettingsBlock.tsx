@@ -51,11 +51,11 @@ export const readOnlyNote = 'Du kan se oppsettet. Eieren av samtalen eller en se
 /** What the last save changed. Always in the page, so that it is read out when it comes. */
 export function SavedList({ changed }: { changed: readonly string[] }) {
   return (
-    <div role="status" className={styles.saved}>
+    <div role="status" className={changed.length > 0 ? styles.news : styles.noNews}>
       {changed.length > 0 && (
         <>
           <Text as="h4" size="label" tone="ok">LAGRET</Text>
-          {changed.map((line, index) => <p key={index}>{line}</p>)}
+          {changed.map((line, index) => <Text key={index} as="p" size="secondary" lines={3}>{line}</Text>)}
         </>
       )}
     </div>
@@ -63,11 +63,11 @@ export function SavedList({ changed }: { changed: readonly string[] }) {
 }
 
 /** What an action has to say, and why one failed. */
-export function Outcome({ info, error }: { info: string; error: string }) {
+export function Outcome({ info = '', error }: { info?: string; error: string }) {
   return (
-    <>
-      <div role="status" className={styles.info}>{info}</div>
+    <div className={info || error ? styles.news : styles.noNews}>
+      <Text as="div" size="secondary" role="status">{info}</Text>
       <ErrorLine text={error} />
-    </>
+    </div>
   )
 }

@@ -11,7 +11,7 @@ export const row = (page: Page, title: string) =>
 /** Dialogs have fields for longer texts too. */
 export const composer = (page: Page) => page.locator('textarea:not([role=dialog] textarea)')
 
-export const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text })
+export const message = (page: Page, text: string | RegExp) => page.getByRole('article').filter({ hasText: text })
 
 export const search = (page: Page) =>
   page.getByRole('textbox', { name: 'Søk i samtaler, meldinger og kollegaer' })

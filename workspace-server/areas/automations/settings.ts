@@ -69,5 +69,6 @@ function fits({ kind, options = [] }: Setting, value: unknown): value is Value {
 function textOf({ empty_label, options }: Setting, value: Value): string {
   const nameOf = (one: unknown) => options?.find(option => option.value === one)?.label ?? String(one)
   if (typeof value === 'boolean') return value ? 'på' : 'av'
+  if (typeof value === 'number') return value.toLocaleString('nb-NO').replaceAll('\u00a0', ' ')
   return Array.isArray(value) ? value.map(nameOf).join(', ') || empty_label?.toLowerCase() || 'ingen' : nameOf(value)
 }
