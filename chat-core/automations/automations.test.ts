@@ -74,4 +74,5 @@ test('failures are told in Norwegian, in the words of the server where it has so
   expect(changeFailureText(new ZeltoHttpError(429, 'rate_limited'), 'kjøringer')).toBe('For mange kjøringer på ett minutt — vent litt.')
   expect(changeFailureText(new ZeltoHttpError(0, 'fetch failed'), 'kjøringer')).toBe('Det gikk ikke. Prøv igjen.')
   expect(messageOf(new ZeltoHttpError(400, 'Verdien passer ikke.'), 'nei')).toBe('Verdien passer ikke.')
+  expect(messageOf(new ZeltoHttpError(429, 'rate_limited'), 'Endringen ble ikke lagret.')).toBe('Endringen ble ikke lagret.')
 })

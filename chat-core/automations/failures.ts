@@ -8,9 +8,14 @@ export const isUnanswered = (error: unknown): boolean => {
   return status === 0 || (status !== null && status >= 500)
 }
 
-/** What the server said, else `fallback`. Without an answer there are only the engine's own English words. */
-export const messageOf = (error: unknown, fallback: string): string =>
-  (statusOf(error) !== 0 && error instanceof Error && error.message) || fallback
+/**
+ * What the server said, else `fallback`: without an answer there are only the engine's own English words, and some
+ * answers hold a mere code such as `rate_limited`.
+ */
+export function messageOf(error: unknown, fallback: string): string {
+  const message = statusOf(error) !== 0 && error instanceof Error ? error.message : ''
+  return /^[a-z_]*$/.test(message) ? fallback : message
+}
 
 /** Why a change of settings that several share was refused. `tooMany` names what there was too much of. */
 export function changeFailureText(error: unknown, tooMany: string): string {

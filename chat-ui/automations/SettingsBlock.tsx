@@ -1,4 +1,4 @@
-import { useEffect, useMemo, type ReactNode } from 'react'
+import { useEffect, useMemo, useRef, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { ChannelSettings } from '../../chat-core/api/automations.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
@@ -48,26 +48,32 @@ export const Note = ({ children }: { children: ReactNode }) => (
 
 export const readOnlyNote = 'Du kan se oppsettet. Eieren av samtalen eller en selskapsadministrator kan endre det.'
 
-/** What the last save changed. Always in the page, so that it is read out when it comes. */
+/** What the last save changed. */
 export function SavedList({ changed }: { changed: readonly string[] }) {
   return (
-    <div role="status" className={changed.length > 0 ? styles.news : styles.noNews}>
-      {changed.length > 0 && (
-        <>
-          <Text as="h4" size="label" tone="ok">LAGRET</Text>
-          {changed.map((line, index) => <Text key={index} as="p" size="secondary" lines={3}>{line}</Text>)}
-        </>
-      )}
-    </div>
+    <News text={changed.join()} role="status">
+      {changed.length > 0 && <Text as="h4" size="label" tone="ok">LAGRET</Text>}
+      {changed.map((line, index) => <Text key={index} as="p" size="secondary" lines={3}>{line}</Text>)}
+    </News>
   )
 }
 
 /** What an action has to say, and why one failed. */
 export function Outcome({ info = '', error }: { info?: string; error: string }) {
   return (
-    <div className={info || error ? styles.news : styles.noNews}>
+    <News text={info + error}>
       <Text as="div" size="secondary" role="status">{info}</Text>
       <ErrorLine text={error} />
-    </div>
+    </News>
   )
+}
+
+/** Always in the page, so that what comes is read out. It may lie over the controls, but not over the one in use. */
+function News({ text, role, children }: { text: string; role?: 'status'; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const inUse = document.activeElement
+    if (text && box.current?.parentElement?.contains(inUse)) inUse?.scrollIntoView({ block: 'nearest' })
+  }, [text])
+  return <div ref={box} role={role} className={text ? styles.news : styles.noNews}>{children}</div>
 }
