@@ -72,8 +72,12 @@ export function installScreenShare(options: {
     const window = openPicker(owner)
     request.window = window
     // Whoever asked is gone with it, and a picker left behind would refuse everybody after them.
-    owner?.once('closed', () => request.answer(null))
-    window.once('closed', () => request.answer(null))
+    const cancel = () => request.answer(null)
+    owner?.once('closed', cancel)
+    window.once('closed', () => {
+      owner?.removeListener('closed', cancel)
+      cancel()
+    })
     window.loadURL(APP_ORIGIN + PICKER_PATH).catch(() => request.answer(null))
   }
 
