@@ -59,9 +59,10 @@ test('only the owner changes an agent, and it writes only where its owner may', 
   expect(await call(jonas, 'PATCH', `/${id}`, { status: 'paused' })).toMatchObject({ status: 404 })
   const task = { name: 'Kaker', instruction: 'Følg med på kaker.', schedule: 'manual', quiet: true }
   expect(await call(jonas, 'POST', '', { ...task, conversation_id: idOf('Kunngjøringer') })).toMatchObject({ status: 403 })
-  const secure = workspace.core.db.get<{ id: string }>(
-    `SELECT id FROM conversations c JOIN members m ON m.conversation_id = c.id WHERE c.mode = 'secure' AND c.company = 'solbakken' AND m.email = ?`, JONAS)
-  if (secure) expect(await call(jonas, 'POST', '', { ...task, conversation_id: secure.id })).toMatchObject({ status: 400 })
+  const secure = workspace.core.conversations.create(JONAS, {
+    company: 'solbakken', kind: 'group', title: 'Lønn', members: [ingrid.email], secure: true,
+  })
+  expect(await call(jonas, 'POST', '', { ...task, conversation_id: secure.id })).toMatchObject({ status: 400 })
 
   await call(ingrid, 'PATCH', `/${id}`, { status: 'paused' })
   workspace.core.clock.advance(48 * HOUR_MS)
