@@ -39,16 +39,11 @@ function readPackages(file) {
 
 /** What the app needs on a Linux machine without Electron's binary: Debian's package, and how to see that it is there. */
 const SYSTEM_PACKAGES = [
-  {
-    name: 'chromium',
-    isThere: () =>
-      Boolean(process.env.ZELTO_ENGINE) ||
-      hasProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'),
-  },
+  { name: 'chromium', isThere: hasEngine },
   // Debian keeps the engine's languages in a package of their own.
   {
     name: 'chromium-l10n',
-    isThere: () => !existsSync('/usr/lib/chromium/locales') || existsSync('/usr/lib/chromium/locales/nb.pak'),
+    isThere: () => existsSync('/usr/lib/chromium/locales/nb.pak') || (hasEngine() && !existsSync('/usr/lib/chromium/locales')),
   },
   { name: 'xvfb', isThere: () => hasProgram('Xvfb') || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY) },
   { name: 'dbus', isThere: () => hasProgram('dbus-daemon') },
@@ -72,6 +67,11 @@ export async function installPrograms() {
     const settings = ['-y', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300']
     await step(`Installing ${missing.join(', ')}`, 'apt-get', ['install', ...settings, ...missing], options)
   })
+}
+
+function hasEngine() {
+  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+  return Boolean(process.env.ZELTO_ENGINE) || hasProgram(...names)
 }
 
 /** @param {string[]} names */
