@@ -1,41 +1,24 @@
 /** How much of the direct rate is left when a file passes through the desktop process, and what it costs in memory. */
-import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
-import { mkdtempSync, rmSync } from 'node:fs'
 import { request } from 'node:https'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { ENVIRONMENTS } from '../common/settings.ts'
 import { createCookieJars } from '../desktop/accounts/cookieJars.ts'
 import { createAccountsState } from '../desktop/accounts/state.ts'
-import type { SecureStorage } from '../desktop/platform.ts'
 import { createApiProxy } from '../desktop/proxy/apiProxy.ts'
 import { createFetchUpstream } from '../desktop/proxy/upstream.ts'
-import type { HostMap } from '../runtime/network/hosts.ts'
-import { createNet } from '../runtime/network/request.ts'
-import { createSessions } from '../runtime/network/sessions.ts'
-import { openCertificate } from '../workspace-server/certificate.ts'
 import type { Measurement } from './measurement.ts'
+import { countBytes, startTransferPeer, timed } from './transferPeer.ts'
 
 const SIZE = 200 * 2 ** 20
 const ROUNDS = 5
 const CHUNK = Buffer.alloc(64 * 1024)
-const noStorage: SecureStorage = {
-  isEncryptionAvailable: () => false,
-  encryptString: () => Buffer.alloc(0),
-  decryptString: () => '',
-}
 
 export default async function measureTransfer(): Promise<Measurement[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'zelto-bench-'))
-  const certificate = openCertificate(folder)
-  const server = fork(join(import.meta.dirname, 'transferServer.mjs'))
+  const peer = await startTransferPeer(SIZE)
   try {
-    server.send({ ...certificate, size: SIZE })
-    const [port] = (await once(server, 'message')) as [number]
-    const call = createProxy([{ suffix: '.zelto.localhost', port, certificate: certificate.cert }], folder)
-    const direct = { port, ca: certificate.cert }
+    const call = createProxy(peer)
+    const direct = { port: peer.port, ca: peer.certificate }
     return [
       await compare('proxied download', () => download(direct), async () => {
         const response = await call('GET')
@@ -47,17 +30,15 @@ export default async function measureTransfer(): Promise<Measurement[]> {
       }),
     ]
   } finally {
-    server.kill()
-    rmSync(folder, { recursive: true, force: true })
+    peer.stop()
   }
 }
 
 /** The proxy as the desktop process builds it, on the runtime's own network. */
-function createProxy(hosts: HostMap, dir: string) {
-  const sessions = createSessions({ dir, secureStorage: noStorage, hosts })
+function createProxy({ session, net }: Awaited<ReturnType<typeof startTransferPeer>>) {
   const proxy = createApiProxy({
-    accounts: { jars: createCookieJars(sessions), state: createAccountsState() },
-    fetchUpstream: createFetchUpstream(createNet(hosts)),
+    accounts: { jars: createCookieJars(session), state: createAccountsState() },
+    fetchUpstream: createFetchUpstream(net),
     devServer: null,
     log: (_level, message) => String(message),
   })
@@ -75,8 +56,8 @@ async function compare(what: string, direct: Transfer, proxied: Transfer): Promi
   const best = { direct: Infinity, proxied: Infinity }
   let memory = 0
   for (let round = 0; round < ROUNDS; round++) {
-    best.direct = Math.min(best.direct, (await timed(direct)).seconds)
-    const { seconds, growth } = await timed(proxied)
+    best.direct = Math.min(best.direct, (await timed(checked(direct))).seconds)
+    const { seconds, growth } = await timed(checked(proxied))
     best.proxied = Math.min(best.proxied, seconds)
     memory = Math.max(memory, growth)
   }
@@ -92,16 +73,9 @@ async function compare(what: string, direct: Transfer, proxied: Transfer): Promi
 
 type Transfer = () => Promise<number>
 
-async function timed(transfer: Transfer) {
-  const before = process.memoryUsage.rss()
-  let peak = before
-  const watch = setInterval(() => (peak = Math.max(peak, process.memoryUsage.rss())), 10)
-  const began = performance.now()
+const checked = (transfer: Transfer) => async () => {
   const bytes = await transfer()
-  const seconds = (performance.now() - began) / 1000
-  clearInterval(watch)
   if (bytes !== SIZE) throw new Error(`${bytes} bytes arrived instead of ${SIZE}`)
-  return { seconds, growth: peak - before }
 }
 
 type Direct = { port: number; ca: string }
@@ -122,12 +96,6 @@ async function upload(direct: Direct): Promise<number> {
 async function answerTo(call: ReturnType<typeof request>) {
   const [response] = await once(call, 'response')
   return response as IncomingMessage
-}
-
-async function countBytes(body: AsyncIterable<Uint8Array>): Promise<number> {
-  let bytes = 0
-  for await (const chunk of body) bytes += chunk.length
-  return bytes
 }
 
 function endlessStream(): ReadableStream<Uint8Array> {

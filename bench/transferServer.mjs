@@ -12,6 +12,7 @@ process.once('message', ({ cert, key, size }) => {
       response.end(String(bytes))
       return
     }
+    response.setHeader('content-length', size)
     for (let sent = 0; sent < size; sent += CHUNK.length) if (!response.write(CHUNK)) await once(response, 'drain')
     response.end()
   })
