@@ -18,7 +18,7 @@ import { useNavigation, useTabGuard } from '../shell/navigation.ts'
 import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
-import { useAssistant, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
+import { useAssistant, useCases, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
 import { RecordingBar } from '../uploads/RecordingBar.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
@@ -81,9 +81,10 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const activeId = useChat(state => state.activeId)
   const asksNuvra = useAssistant(state => state.active !== null)
   const hasMailOpen = useMail(state => state.activeThread !== null || state.compose !== null)
+  const hasCaseOpen = useCases(state => state.opened !== null)
   const hasNewsOpen = useFeed(state => state.thread !== null || postDraft(state) !== null)
   const isReading = {
-    chats: activeId !== null, inbox: hasMailOpen, news: hasNewsOpen, nuvra: asksNuvra,
+    chats: activeId !== null, inbox: hasMailOpen || hasCaseOpen, news: hasNewsOpen, nuvra: asksNuvra,
   }[tab as string]
   const navigation = useNavigation()
   useTabGuard(navigation)
