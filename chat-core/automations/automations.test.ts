@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ServerControlSpec } from '../api/automations.ts'
 import { ZeltoHttpError } from '../api/client.ts'
-import { isGrowthChannel, isNoticeChannel, isReportChannel } from './channels.ts'
+import { growthChannelFor, noticeChannelLabel, reportChannelFor } from './channels.ts'
 import { addEntry, isChecked, removeEntry, stepNumber, toggleOption, typedNumber, valueText } from './controls.ts'
 import { changeFailureText, messageOf } from './failures.ts'
 import {
@@ -48,11 +48,16 @@ test('the lists of the manifest name channels with and without their company', (
     templates: [],
     notice_channels: [{ conversation_id: 'a', source_label: 'Drift' }, { conversation_id: 'b' }],
     growth_channels: [{ conversation_id: 'solbakken:b' }],
-    report_channels: [{ conversation_id: 'c' }],
+    report_channels: [{ conversation_id: 'c', label: 'Turer i dag', enabled: true }],
   }
-  const kinds = (id: string) => [isNoticeChannel, isGrowthChannel, isReportChannel].map(is => is(manifest, `solbakken:${id}`))
-  expect(['a', 'b', 'c', 'd'].map(kinds))
-    .toEqual([[true, false, false], [false, true, false], [false, false, true], [false, false, false]])
+  const answers = (id: string) =>
+    [noticeChannelLabel, growthChannelFor, reportChannelFor].map(lookUp => lookUp(manifest, `solbakken:${id}`))
+  expect(['a', 'b', 'c', 'd'].map(answers)).toEqual([
+    ['Drift', undefined, undefined],
+    ['', { label: 'Kundevekst', enabled: false }, undefined],
+    ['', undefined, { label: 'Turer i dag', enabled: true }],
+    ['', undefined, undefined],
+  ])
 })
 
 test('a brief tells when it ran, when it runs, and what it covers', () => {

@@ -1,7 +1,7 @@
 import type { GrowthPreview, GrowthSetup } from '../../chat-core/api/automations.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { growth, switchOnGrowth } from '../../chat-core/automations/automations.ts'
-import { isGrowthChannel } from '../../chat-core/automations/channels.ts'
+import { growthChannelFor } from '../../chat-core/automations/channels.ts'
 import { growthReachText, growthRunText, revisionText } from '../../chat-core/automations/texts.ts'
 import { PillButton, Text } from '../kit/index.ts'
 import styles from './automations.module.css'
@@ -12,7 +12,7 @@ import { useManifestOf } from './useManifestOf.ts'
 
 /** Which signals about customers reach a channel. Draws nothing for any other conversation, unless `always` is set. */
 export function GrowthSettings({ conversation, always }: { conversation: ConversationRef; always?: boolean }) {
-  const isOne = useManifestOf(conversation, isGrowthChannel)
+  const isOne = useManifestOf(conversation, growthChannelFor)
   return (isOne || always) && <Settings key={conversation} conversation={conversation} />
 }
 

@@ -1,6 +1,6 @@
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { morningBrief, postBrief, previewBrief } from '../../chat-core/automations/automations.ts'
-import { isReportChannel } from '../../chat-core/automations/channels.ts'
+import { reportChannelFor } from '../../chat-core/automations/channels.ts'
 import {
   reportCoverageText, reportNextRunText, reportRunStatusText, revisionText,
 } from '../../chat-core/automations/texts.ts'
@@ -12,7 +12,7 @@ import { useManifestOf } from './useManifestOf.ts'
 
 /** What the brief of a channel covers and when it comes. Draws nothing for any other conversation. */
 export function MorningBriefSettings({ conversation }: { conversation: ConversationRef }) {
-  const isOne = useManifestOf(conversation, isReportChannel)
+  const isOne = useManifestOf(conversation, reportChannelFor)
   return isOne && <Settings key={conversation} conversation={conversation} />
 }
 

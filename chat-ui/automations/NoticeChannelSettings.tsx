@@ -1,13 +1,13 @@
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { notices } from '../../chat-core/automations/automations.ts'
-import { isNoticeChannel } from '../../chat-core/automations/channels.ts'
+import { noticeChannelLabel } from '../../chat-core/automations/channels.ts'
 import { ServerControlList } from './ServerControl.tsx'
 import { Note, Outcome, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
 import { useManifestOf } from './useManifestOf.ts'
 
 /** Which notices about operations reach a channel. Draws nothing for any other conversation. */
 export function NoticeChannelSettings({ conversation }: { conversation: ConversationRef }) {
-  const isOne = useManifestOf(conversation, isNoticeChannel)
+  const isOne = useManifestOf(conversation, noticeChannelLabel)
   return isOne && <Settings key={conversation} conversation={conversation} />
 }
 

@@ -6,10 +6,10 @@ import { DIRECT } from '../../chat-core/chat/rows.ts'
 import type { AppManifest } from '../../chat-core/shell/manifest.ts'
 import { useChat, useStores } from '../stores.tsx'
 
-/** Whether the manifest of a conversation's own company, which needn't be the chosen one, says so about it. */
+/** Whether `lookUp` finds a conversation in the manifest of its own company, which needn't be the chosen one. */
 export function useManifestOf(
   conversation: ConversationRef,
-  says: (manifest: AppManifest, conversation: ConversationRef) => boolean,
+  lookUp: (manifest: AppManifest, conversation: ConversationRef) => unknown,
 ): boolean {
   const { manifests } = useStores()
   const { company } = parseRef(conversation)
@@ -19,6 +19,6 @@ export function useManifestOf(
   }, [company, isChosen, manifests])
   return useStore(manifests, ({ manifest, others }) => {
     const own = isChosen ? manifest : others[company]
-    return own !== undefined && says(own, conversation)
+    return own !== undefined && Boolean(lookUp(own, conversation))
   })
 }

@@ -1,7 +1,7 @@
 import { useStore } from 'zustand'
 import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
 import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
-import { isReportChannel } from '../../chat-core/automations/channels.ts'
+import { reportChannelFor } from '../../chat-core/automations/channels.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
@@ -15,7 +15,7 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   const conversation = useChat(state => findRow(state.conversations, ref))
   const marked = useStore(chatFlags, state => state.flags.unread)
   const kept = useStore(nuvraSettings, state => state.settings[ref])
-  const hasReports = useManifestOf(ref, isReportChannel)
+  const hasReports = useManifestOf(ref, reportChannelFor)
   if (!conversation) return null
   const { archived, kind, muted, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
