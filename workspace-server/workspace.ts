@@ -81,7 +81,6 @@ const AREAS: Areas = {
   cardsArea,
   ordersArea,
   tasksArea,
-  agentsArea,
   documentsArea,
   vouchersArea,
   approvalsArea,
@@ -100,6 +99,8 @@ const AREAS: Areas = {
   voiceArea,
   portalArea,
   automationsArea,
+  // Last, so that the examples of the others are no news to the agents.
+  agentsArea,
 }
 
 export type WorkspaceOptions = {
