@@ -100,7 +100,7 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
         placeholder="Bilagsoppfølging"
         maxLength={120}
         autoFocus
-        disabled={isBusy}
+        readOnly={isBusy}
         value={name}
         onChange={text => change({ name: text })}
       />
@@ -110,7 +110,7 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
         placeholder={agentInstructionPlaceholder}
         maxLength={4000}
         rows={3}
-        disabled={isBusy}
+        readOnly={isBusy}
         value={instruction}
         onChange={text => change({ instruction: text })}
       />

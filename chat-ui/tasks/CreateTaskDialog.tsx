@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isValidDueDate } from '../../chat-core/api/tasks.ts'
 import type { Conversation, Participant } from '../../chat-core/api/types.ts'
-import { findRow } from '../../chat-core/chat/rows.ts'
+import { DIRECT, findRow } from '../../chat-core/chat/rows.ts'
 import { canExportMessage, mayBeSecure } from '../../chat-core/secure/conversations.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { beginTask, type BegunTask } from '../../chat-core/tasks/taskFromMessage.ts'
@@ -43,7 +43,8 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
   const isDated = isValidDueDate(dueDate)
   const canCreate = !busy && title.trim() !== '' && isDated
   const place = conversation.display_title || conversation.title
-  const about = [conversation.company_name || conversation.company_slug, place, seed?.entityLabel].filter(Boolean).join(' · ')
+  const { company_name: name, company_slug: slug } = conversation
+  const about = [name || (slug !== DIRECT && slug), place, seed?.entityLabel].filter(Boolean).join(' · ')
   const close = () => {
     if (!busy) onClose()
   }
@@ -66,7 +67,7 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
             <Text as="p" size="secondary" tone="muted">{about}</Text>
           </header>
           <Text as="p" size="secondary" lines={3} className={styles.quote}>{seed?.description || message.body}</Text>
-          <TextField label="Tittel" aria-label="Oppgavetittel" autoFocus disabled={busy} value={title} onChange={setTitle} />
+          <TextField label="Tittel" aria-label="Oppgavetittel" autoFocus readOnly={busy} value={title} onChange={setTitle} />
           <LabeledChipGroup label="Ansvarlig">
             {assignees(conversation.participants).map(({ email, name }) => (
               <FilterChip
