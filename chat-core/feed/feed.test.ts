@@ -137,6 +137,20 @@ test('the list fits the chosen topics, whatever answers first', async () => {
   expect([feed().posts.length, feedUnread.getState().total]).toEqual([4, 0])
 })
 
+test('what was read stays in the list when a company doesn\'t answer', async () => {
+  post('solbakken', 1, 'Kaker', ['Kaker'])
+  post('solbakken', 2, 'Vakter', ['Vakter'])
+  post('fjordfrakt', 3, 'Biler')
+  const { feed } = await openFeed()
+  fault('/posts', { query: 'company=solbakken', status: 500 })
+  await feed().refresh()
+  expect([texts(feed().posts), feed().error])
+    .toEqual([['Kaker', 'Vakter', 'Biler'], 'Kunne ikke hente Zuriruruz fra Solbakken Bakeri. Resten er oppdatert.'])
+  fault('/posts', { status: 500, times: 2 })
+  await feed().toggleTag('kaker')
+  expect([texts(feed().posts), feed().error]).toEqual([['Kaker'], 'Kunne ikke hente Zuriruruz. Prøv igjen.'])
+})
+
 test('the post of a notification stays open while the first load comes in', async () => {
   for (let index = 0; index < 21; index += 1) post('solbakken', index + 1)
   const old = post('solbakken', 500, 'Gammelt')

@@ -42,7 +42,7 @@ export function createFeedList(core: FeedCore): FeedListActions {
       const asked = companies.filter(company => !cursors || Object.hasOwn(cursors, company))
       const isAll = failed.length > 0 && failed.length === asked.length
       set({
-        posts: cursors ? mergeFeedPosts(get().posts, news) : replaced(news),
+        posts: cursors ? mergeFeedPosts(get().posts, news) : replaced(news, failed),
         // A company that failed is asked again with the next page; else its older posts would be missing unseen.
         cursors: next || missing.length > 0 ? { ...next, ...Object.fromEntries(missing) } : null,
         loading: false,
@@ -56,12 +56,17 @@ export function createFeedList(core: FeedCore): FeedListActions {
     }
   }
 
-  /** The list anew. The open post stays, even if it is on no first page. Posts without news stay the same objects. */
-  function replaced(news: readonly FeedPost[]): FeedPost[] {
-    const { posts, thread } = get()
+  /**
+   * The list anew. The open post stays, even if it is on no first page, and so does what is known of companies that don't
+   * answer. Posts without news stay the same objects.
+   */
+  function replaced(news: readonly FeedPost[], failed: readonly string[]): FeedPost[] {
+    const { posts, tags, thread } = get()
     const open = thread && findPost(posts, thread)
     const keys = new Set(news.map(feedPostKey))
-    const known = posts.filter(post => post === open || keys.has(feedPostKey(post)))
+    const fits = (post: FeedPost) => tags.length === 0 || post.tags?.some(({ tag }) => tags.includes(tag))
+    const known = posts.filter(post =>
+      post === open || keys.has(feedPostKey(post)) || (failed.includes(post.company_slug) && fits(post)))
     return mergeFeedPosts(known, news)
   }
 
