@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
+import { creditCustomerPath } from '../api/credit.ts'
+import { createPostActions } from '../cards/postActions.ts'
 import type { ChatWorld } from '../chat/chatStore.ts'
 import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createCreditStore, FRESH_MS } from './creditStore.ts'
-import { isCreditDenied } from './customers.ts'
+import { creditSwitch, isCreditDenied } from './customers.ts'
 
 const office = withWorkspace()
 const HANNE = 'hanne.dahl@solbakken.example'
@@ -61,6 +63,20 @@ test('a warning whose answer is lost is shown as sent, and settled on the mornin
   expect(shown().customer).toMatchObject({ overdue: 0, credit_denied: 0, closure: { status: 'paid' } })
   await loadCustomer('solbakken', '10023')
   expect(credit.getState().customers['solbakken:10023']!.customer).toMatchObject({ credit_denied: 1, closure: { status: 'executed' } })
+})
+
+test('a block whose answer is lost shows as what it came to', async () => {
+  const { chat, loadCustomer, switched, shown } = await open()
+  await loadCustomer(...CAFE)
+  const actions = createPostActions(chat)
+  const block = creditSwitch(shown().customer!, creditCustomerPath(CAFE[1]))
+  office.workspace.faults.add({ path: '/block', cut: true, times: 1 })
+  let looked: Promise<void> | undefined
+  const onUnanswered = () => void (looked = switched(...CAFE, ''))
+  await actions.getState().submit('k', block, { company: CAFE[0], reason: 'Avtalt', onUnanswered })
+  await looked
+  expect(actions.getState().runs['k']).toMatchObject({ phase: 'failed' })
+  expect(shown()).toMatchObject({ state: 'ready', customer: { credit_denied: 1 }, turn: 1 })
 })
 
 test('two decide one case: the second reads who was first', async () => {
