@@ -1,5 +1,5 @@
 /** What a linked folder and Finder cost the desktop process: many files that lie there, and very large ones that pass. */
-import { chmodSync, mkdirSync, readFileSync, renameSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { accountId } from '../common/account.ts'
 import type { SavedAccount } from '../common/records.ts'
@@ -61,6 +61,7 @@ async function linkMany(profile: string): Promise<Measurement> {
     // Each takes no place on the disk, and one of them would show in what was read.
     truncateSync(sample(number), 2 ** 20)
   }
+  utimesSync(sample(0), 0, 0)
   const before = bytesRead()
   let [last, longest] = [performance.now(), 0]
   const pulse = setInterval(() => {

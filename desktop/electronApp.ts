@@ -30,7 +30,10 @@ const platform: Platform = {
       parent
         ? electron.dialog.showMessageBox(parent as electron.BrowserWindow, options)
         : electron.dialog.showMessageBox(options),
-    showOpenDialog: (window, options) => electron.dialog.showOpenDialog(window as electron.BrowserWindow, options),
+    showOpenDialog: ({ parent, ...options }) =>
+      parent
+        ? electron.dialog.showOpenDialog(parent as electron.BrowserWindow, options)
+        : electron.dialog.showOpenDialog(options),
     showSaveDialog: (window, options) => electron.dialog.showSaveDialog(window as electron.BrowserWindow, options),
   },
   shell: electron.shell,

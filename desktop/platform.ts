@@ -476,7 +476,7 @@ export interface Platform {
   readonly dialog: {
     showErrorBox(title: string, text: string): void
     showSaveDialog(window: PlatformWindow, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
-    showOpenDialog(window: PlatformWindow, options: FolderDialogOptions): Promise<{ canceled: boolean; filePaths: string[] }>
+    showOpenDialog(options: FolderDialogOptions): Promise<{ canceled: boolean; filePaths: string[] }>
     /** Answers the index of the pressed button, when the person has read it. */
     showMessageBox(options: MessageBoxOptions): Promise<{ response: number }>
   }
@@ -549,7 +549,12 @@ export type MessageBoxOptions = {
   cancelId?: number
 }
 
-export type FolderDialogOptions = { defaultPath: string; properties: ('openDirectory' | 'createDirectory')[] }
+export type FolderDialogOptions = {
+  /** As above. */
+  parent?: PlatformWindow | null
+  defaultPath: string
+  properties: ('openDirectory' | 'createDirectory')[]
+}
 
 export type SaveDialogOptions = {
   defaultPath: string

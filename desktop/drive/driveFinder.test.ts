@@ -57,7 +57,7 @@ function createFinder(os: NodeJS.Platform = 'darwin') {
     root,
     accounts: () => accounts,
     active: () => accounts[0] ?? null,
-    call: async () => new Response(),
+    call: async path => (did.push(`call ${path}`), new Response()),
     log: (_level, text) => String(log.push(String(text))),
   })
   return { platform, did, drive }
@@ -75,8 +75,14 @@ test('Finder has the Drive of each account, until it signs out', async () => {
   expect(asked()).toEqual(['list', 'add', 'list'])
   expect(domains()).toEqual({ [identifierOf(kari)]: 'Zelto Drive' })
   expect(JSON.parse(readFileSync(bridge(), 'utf8'))).toMatchObject({ account: kari.me, domain: identifierOf(kari) })
+  const { port, token } = JSON.parse(readFileSync(bridge(), 'utf8'))
+  const headers = { authorization: `Bearer ${token}`, 'x-zelto-domain': identifierOf(kari) }
+  expect((await fetch(`http://127.0.0.1:${port}/drive/spaces/r/entries?cursor=a%26b`, { headers })).status).toBe(200)
   drive.reveal!()
-  await vi.waitFor(() => expect(did).toEqual(['open /CloudStorage/Zelto Drive']))
+  await vi.waitFor(() => expect(did).toEqual([
+    'call /api/drive/spaces/r/files?trashed=0&limit=200&cursor=a%26b&company=solbakken',
+    'open /CloudStorage/Zelto Drive',
+  ]))
   await drive.refreshActive()
   expect(readFileSync(generationFile(root, MAC_BUNDLE), 'utf8')).toBe('{"generation":"1"}')
 

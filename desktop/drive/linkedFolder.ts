@@ -277,9 +277,8 @@ export function createLinkedFolder(options: {
 
   async function link(): Promise<LinkedFolderStatus> {
     await load()
-    const parent = window()
-    if (!parent) return status()
-    const { canceled, filePaths } = await platform.dialog.showOpenDialog(parent, {
+    const { canceled, filePaths } = await platform.dialog.showOpenDialog({
+      parent: window(),
       defaultPath: folder ?? platform.app.getPath('downloads'),
       properties: ['openDirectory', 'createDirectory'],
     })

@@ -10,6 +10,9 @@ const PARTIAL = ['.crdownload', '.download', '.part', '.partial', '.tmp', '.opdo
 /** More at once would keep the rest of the app waiting for the disk. */
 const LOOKS_AT_ONCE = 32
 
+/** Milliseconds by which the time of a file may lie behind: some disks count in steps of two seconds. */
+const CLOCK_STEP = 2000
+
 /** How often a file is looked at until it stays the same, and how many times at most. */
 export type Pace = { everyMs: number; tries: number }
 
@@ -48,8 +51,7 @@ export async function settle(path: string, { everyMs, tries }: Pace): Promise<Lo
  * out, and so does an unfinished download: both arrive later.
  */
 export async function markAll(folder: string, marks: Set<string>): Promise<void> {
-  // The clock of files runs a little behind.
-  const began = BigInt(Date.now() - 10) * 1_000_000n
+  const began = BigInt(Date.now() - CLOCK_STEP) * 1_000_000n
   const names = (await readdir(folder)).filter(name => !isPartial(name))
   const next = names.values()
   const worker = async () => {

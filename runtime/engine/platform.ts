@@ -253,7 +253,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     dialog: {
       showErrorBox: (title, text) => showErrorBox(booted?.engine, title, text),
       showMessageBox: options => showMessageBox(machine().engine, options),
-      showOpenDialog: (_window, options) => askForFolder(machine().engine, options),
+      showOpenDialog: options => askForFolder(machine().engine, options),
       showSaveDialog: (_window, options) => askWhereToSave(machine().engine, options),
     },
     shell: {
