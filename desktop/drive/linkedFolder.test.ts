@@ -198,6 +198,7 @@ test("nothing goes into another account's room", async () => {
   active = 'Ingrid'
   network = vi.fn((_path, send) => send())
   await linked.reset()
+  renameSync(join(folder, 'privat.txt'), join(folder, 'fortsatt privat.txt'))
   await quiet()
   expect(network).not.toHaveBeenCalled()
 })

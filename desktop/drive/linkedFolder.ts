@@ -102,7 +102,8 @@ export function createLinkedFolder(options: {
   }
 
   function startWatcher(): void {
-    if (!folder) return replaceWatcher(null)
+    // What comes while nobody is signed in belongs to nobody.
+    if (!folder || account() === null) return replaceWatcher(null)
     const watched = folder
     try {
       const next = watch(watched, { persistent: false }, (_event, name) => name !== null && void consider(name))
@@ -126,10 +127,14 @@ export function createLinkedFolder(options: {
   function dropPending(isOver: (arrival: Arrival) => boolean): void {
     for (const arrival of pending.values()) if (isOver(arrival)) drop(arrival)
   }
-  function drop({ digest, timer }: Arrival): void {
-    clearTimeout(timer)
+  function drop(arrival: Arrival): void {
+    clearTimeout(arrival.timer)
+    forget(arrival)
+    known.add(arrival.mark)
+  }
+  /** Nobody has taken it, so the same bytes may come again. */
+  function forget({ digest }: Arrival): void {
     pending.delete(digest)
-    // Nobody has taken it, so the same file may come again.
     seen.delete(digest)
   }
 
@@ -198,7 +203,7 @@ export function createLinkedFolder(options: {
       answer = await upload(arrival, name)
       if (!answer) {
         log(`could not take ${name}: it was changed or taken away`)
-        return drop(arrival)
+        return forget(arrival)
       }
       isFinal = answer.ok || !mayPass(answer.status)
     } catch (error) {
