@@ -14,6 +14,13 @@ const dialog = (page: Page, button: string) =>
     throw new Error(`Nothing asks "${button}"`)
   }, 60_000)
 
+/** Answers it with the button or a key. It may be gone before the press has ended. */
+async function answer(page: Page, button: string, key?: string): Promise<void> {
+  const box = await dialog(page, button)
+  const pressed = key ? box.keyboard.press(key) : press(box, button)
+  await Promise.all([box.waitForEvent('close'), pressed.catch(() => {})])
+}
+
 async function manage(page: Page): Promise<void> {
   await page.keyboard.press('F10')
   await page.getByRole('menuitem', { name: 'Koblede mapper…' }).click()
@@ -29,8 +36,8 @@ test('a folder is linked, what arrives there goes up, and it is let go again', a
   writeFileSync(join(folder, 'Gammel.txt'), 'lå her')
 
   await manage(page)
-  await press(await dialog(page, 'Koble til mappe…'), 'Koble til mappe…')
-  await press(await dialog(page, 'Velg'), 'Velg')
+  await answer(page, 'Koble til mappe…')
+  await answer(page, 'Velg')
   await expect.poll(app.log, { timeout: 30_000 }).toContain(`watching ${folder}`)
 
   writeFileSync(join(folder, 'Faktura.crdownload'), 'kr 100')
@@ -42,12 +49,9 @@ test('a folder is linked, what arrives there goes up, and it is let go again', a
   expect(await page.getByText('Gammel.txt').count()).toBe(0)
 
   await manage(page)
-  const box = await dialog(page, 'Koble fra')
-  const closed = box.waitForEvent('close')
-  await box.keyboard.press('Escape')
-  await closed
+  await answer(page, 'Koble fra', 'Escape')
   expect(readFileSync(join(app.profile, 'linked-folder.json'), 'utf8')).toContain(folder)
   await manage(page)
-  await press(await dialog(page, 'Koble fra'), 'Koble fra')
+  await answer(page, 'Koble fra')
   await expect.poll(() => readFileSync(join(app.profile, 'linked-folder.json'), 'utf8')).toBe('{"folder":null}')
 })
