@@ -2,19 +2,12 @@
  * Links that arrive from outside, and links that are clicked in the app. They are sorted by their shape alone: what a
  * link means, and for which account, the page decides.
  */
-import { ENVIRONMENTS, GROUP_INVITE_PAGE, LINK_SCHEME, STAGE_ALIAS } from '../common/settings.ts'
+import { classifyLink } from '../common/links.ts'
+import { LINK_SCHEME } from '../common/settings.ts'
 import type { Log } from './diagnostics/diagnostics.ts'
 import type { Platform } from './platform.ts'
 import { isExternalUrl } from './policy.ts'
 import type { DeepLinkQueue } from './window/pageQueue.ts'
-
-export type LinkTarget = 'message' | 'artifact' | 'file' | 'meeting' | 'invitation' | 'settings'
-
-export type ClassifiedLink =
-  /** Ends a sign-in by the browser. */
-  | { kind: 'handoff'; url: string }
-  | { kind: 'app'; url: string; target: LinkTarget }
-  | { kind: 'junk' }
 
 export function createLinks(options: {
   shell: Pick<Platform['shell'], 'openExternal'>
@@ -42,12 +35,13 @@ export function createLinks(options: {
     },
 
     /**
-     * Takes a link that was clicked in a page. A hand-off opens nothing here: the sender of a message could otherwise
-     * sign its reader in as somebody else.
+     * Takes a link that was clicked in a page. Web addresses that the app can show, the page has opened by itself, so
+     * the others go to the browser. A hand-off opens nothing here: the sender of a message could otherwise sign its
+     * reader in as somebody else.
      */
     openLink(url: string): void {
       const link = classifyLink(url)
-      if (link.kind === 'app') deliver(link.url)
+      if (link.kind === 'app' && !isExternalUrl(url)) deliver(link.url)
       else openExternal(shell, url)
     },
   }
@@ -65,67 +59,7 @@ export function linkFromArgv(argv: readonly unknown[]): string | null {
   return (argv.find(isLink) as string | undefined) ?? null
 }
 
-/** Whether a text is the base URL of an environment, or of the second name of `stage`. */
-export function knownEnvironment(origin: unknown): boolean {
-  return [...Object.values(ENVIRONMENTS), STAGE_ALIAS].includes(origin as string)
-}
-
-export function classifyLink(raw: unknown): ClassifiedLink {
-  const url = parseLink(raw)
-  if (!url) return { kind: 'junk' }
-  const isOwn = url.protocol === `${LINK_SCHEME}:`
-  if (isOwn && url.host === 'auth' && isRoot(url)) return { kind: 'handoff', url: url.href }
-  const target = isOwn ? ownTarget(url) : webTarget(url)
-  return target ? { kind: 'app', url: url.href, target } : { kind: 'junk' }
-}
-
 const PORTAL_RETURN = new RegExp(`^${LINK_SCHEME}://marivent-auth([/?]|$)`, 'i')
-const FILE_ID = /^[\w-]{1,128}$/
-const MEETING_CODE = /^\/[a-z\d]{6,16}\/?$/i
-const SETTINGS_SECTION = /^\/?$|^\/[\w-]{1,64}\/?$/
-
-function ownTarget(url: URL): LinkTarget | null {
-  const { host, pathname, search, hash, searchParams } = url
-  const namesFile = FILE_ID.test(pathname.slice(1)) && !hash && knownEnvironment(searchParams.get('environment'))
-  switch (host) {
-    case 'meldinger':
-      return isRoot(url) && searchParams.get('doc') ? 'message' : null
-    case 'artifacts':
-      return namesFile ? 'artifact' : null
-    case 'filer':
-      return namesFile ? 'file' : null
-    case 'mote':
-      return MEETING_CODE.test(pathname) ? 'meeting' : null
-    case 'invite':
-      return isRoot(url) && !search && hash ? 'invitation' : null
-    case 'innstillinger':
-      return SETTINGS_SECTION.test(pathname) ? 'settings' : null
-    default:
-      return null
-  }
-}
-
-function webTarget({ protocol, origin, pathname, search, hash, searchParams }: URL): LinkTarget | null {
-  if (protocol !== 'https:') return null
-  const isInvitation = !search && hash !== ''
-  if (origin + pathname === GROUP_INVITE_PAGE) return isInvitation ? 'invitation' : null
-  if (!knownEnvironment(origin)) return null
-  if (pathname === '/chat/invite') return isInvitation ? 'invitation' : null
-  if (pathname === '/meldinger') return searchParams.get('doc') ? 'message' : null
-  if (pathname === '/s/zelto-artifacts') return FILE_ID.test(searchParams.get('file') ?? '') ? 'artifact' : null
-  return pathname.startsWith('/mote/') && MEETING_CODE.test(pathname.slice('/mote'.length)) ? 'meeting' : null
-}
-
-function parseLink(raw: unknown): URL | null {
-  try {
-    const url = new URL(String(raw))
-    return url.username || url.password ? null : url
-  } catch {
-    return null
-  }
-}
-
-const isRoot = ({ pathname }: URL) => pathname === '' || pathname === '/'
 
 /** Invitations and hand-offs carry what lets somebody in after the "#". */
 function withoutSecrets(link: string): string {

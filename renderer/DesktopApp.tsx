@@ -20,6 +20,7 @@ import { MailHtmlRendererProvider } from '../chat-ui/mail/MailHtmlRenderer.tsx'
 import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
 import { openCacheDatabase } from './cacheDatabase.ts'
+import { openInApp } from './deepLinks.ts'
 import { drawPageAside } from './drawing.ts'
 import { followDesktop } from './followDesktop.ts'
 import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
@@ -33,7 +34,7 @@ export function DesktopApp() {
   const [{ keys, device, host }] = useState(() => ({
     keys: bridgeKeyStorage(),
     device: detectDeviceInfo(),
-    host: pageHost(),
+    host: pageHost(link => openInApp(stores, link)),
   }))
   const signIn = useSignIn(stores.chat)
   useEffect(() => {

@@ -7,7 +7,7 @@ const { stage, dev } = ENVIRONMENTS
 const invitation = buildGroupInviteLink({ baseUrl: stage, company: 'solbakken', conversationId: '1', token: 'a'.repeat(43) })
 
 test.each<[string, string | null, object]>([
-  [invitation, null, { kind: 'invitation' }],
+  [invitation, null, { kind: 'invite', link: invitation }],
   ['vaduzuzev://meldinger?doc=solbakken:1', null, { kind: 'later' }],
   ['vaduzuzev://meldinger?doc=solbakken:1&msg=7', stage, { kind: 'conversation', ref: 'solbakken:1', seq: 7 }],
   ['vaduzuzev://meldinger?doc=solbakken:1&msg=0', stage, { kind: 'conversation', ref: 'solbakken:1' }],
@@ -19,6 +19,7 @@ test.each<[string, string | null, object]>([
   [`vaduzuzev://artifacts/plan?environment=${stage}`, stage, { kind: 'artifact', fileId: 'plan' }],
   [`${stage}/s/zelto-artifacts?file=plan&client=a`, stage, { kind: 'artifact', fileId: 'plan' }],
   [`${stage}/mote/ABC123`, stage, { kind: 'meeting', code: 'abc123' }],
+  [`${stage}/mote/ABC123`, dev, { kind: 'nothing' }],
   [`${stage}/mote/abc`, stage, { kind: 'nothing' }],
   ['vaduzuzev://minnstillinger', stage, { kind: 'nothing' }],
   ['', stage, { kind: 'nothing' }],

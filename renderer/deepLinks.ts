@@ -1,4 +1,5 @@
 /** Links into the app, from the system and from its own pages: what each of them opens. */
+import { sameEnvironment } from '../chat-core/api/environments.ts'
 import { parseConversationLink } from '../chat-core/api/refs.ts'
 import type { ConversationRef } from '../chat-core/api/types.ts'
 import { parseArtifactLink } from '../chat-core/artifacts/links.ts'
@@ -9,9 +10,10 @@ import { parseGroupInviteLink } from '../chat-core/invitations/groupInvite.ts'
 import { parseSettingsLink } from '../chat-core/shell/settingsLink.ts'
 import { meetingCodeFromText } from '../chat-core/text/meetingCode.ts'
 import type { Stores } from '../chat-ui/stores.tsx'
+import { classifyLink } from '../common/links.ts'
 
 export type LinkTarget =
-  | { kind: 'invitation' }
+  | { kind: 'invite'; link: string }
   /** Nobody is signed in yet whose link it could be. */
   | { kind: 'later' }
   | { kind: 'settings'; section?: string }
@@ -23,7 +25,7 @@ export type LinkTarget =
 
 /** `baseUrl` is the environment of the open account; null while there is none. */
 export function readDeepLink(link: string, baseUrl: string | null): LinkTarget {
-  if (isInvitation(link)) return { kind: 'invitation' }
+  if (isInvitation(link)) return { kind: 'invite', link }
   if (baseUrl === null) return { kind: 'later' }
   const settings = parseSettingsLink(link)
   if (settings) return { kind: 'settings', ...settings }
@@ -33,7 +35,8 @@ export function readDeepLink(link: string, baseUrl: string | null): LinkTarget {
   if (fileId) return { kind: 'file', fileId }
   const conversation = parseConversationLink(link, baseUrl)
   if (conversation) return { kind: 'conversation', ...conversation }
-  const code = meetingCodeFromText(link)
+  const isElsewhere = link.startsWith('https:') && !sameEnvironment(link, baseUrl)
+  const code = isElsewhere ? null : meetingCodeFromText(link)
   return code ? { kind: 'meeting', code } : { kind: 'nothing' }
 }
 
@@ -46,35 +49,24 @@ function isInvitation(link: string): boolean {
   }
 }
 
+type LinkStores =
+  Pick<Stores, 'artifacts' | 'capabilities' | 'chat' | 'drive' | 'meetings' | 'messageActions' | 'shell'>
+
+/** Opens a link that was pressed in the app. Answers false when nothing here can show it. */
+export function openInApp(stores: LinkStores, link: string): boolean {
+  const known = classifyLink(link)
+  return known.kind === 'app' && openTarget(stores, targetOf(stores, known.url))
+}
+
 /** Answers a function that opens links. Those that come before somebody is signed in wait, in their order. */
-export function createLinkOpener(stores: Pick<Stores, 'artifacts' | 'chat' | 'drive' | 'meetings' | 'messageActions' | 'shell'>) {
-  const { chat, meetings, messageActions, shell } = stores
+export function createLinkOpener(stores: LinkStores) {
+  const { chat } = stores
   let waiting: string[] = []
 
   function open(link: string): void {
-    const { status, session } = chat.getState()
-    const target = readDeepLink(link, status === 'ready' && session ? session.baseUrl : null)
-    switch (target.kind) {
-      case 'later':
-        waiting.push(link)
-        return
-      case 'invitation':
-        return shell.getState().show({ kind: 'invite', link })
-      case 'settings':
-        return shell.getState().show(target)
-      case 'artifact':
-        return openArtifact(stores, target.fileId)
-      case 'file':
-        return openDriveFile(stores, target.fileId)
-      case 'conversation':
-        void (target.seq
-          ? messageActions.jumpToMessage(target.ref, target.seq)
-          : chat.getState().openConversation(target.ref))
-        return
-      case 'meeting':
-        return meetings.getState().stage({ code: target.code })
-      case 'nothing':
-    }
+    const target = targetOf(stores, link)
+    if (target.kind === 'later') waiting.push(link)
+    else openTarget(stores, target)
   }
 
   const stop = chat.subscribe(({ status, session }) => {
@@ -84,4 +76,38 @@ export function createLinkOpener(stores: Pick<Stores, 'artifacts' | 'chat' | 'dr
     links.forEach(open)
   })
   return { open, stop }
+}
+
+function targetOf({ capabilities, chat }: LinkStores, link: string): LinkTarget {
+  const { status, session } = chat.getState()
+  const target = readDeepLink(link, status === 'ready' && session ? session.baseUrl : null)
+  const needsDrive = target.kind === 'artifact' || target.kind === 'file'
+  return needsDrive && capabilities.getState().drive === false ? { kind: 'nothing' } : target
+}
+
+function openTarget(stores: LinkStores, target: LinkTarget): boolean {
+  const { chat, meetings, messageActions, shell } = stores
+  switch (target.kind) {
+    case 'invite':
+    case 'settings':
+      shell.getState().show(target)
+      return true
+    case 'artifact':
+      openArtifact(stores, target.fileId)
+      return true
+    case 'file':
+      openDriveFile(stores, target.fileId)
+      return true
+    case 'conversation':
+      void (target.seq
+        ? messageActions.jumpToMessage(target.ref, target.seq)
+        : chat.getState().openConversation(target.ref))
+      return true
+    case 'meeting':
+      meetings.getState().stage({ code: target.code })
+      return true
+    case 'later':
+    case 'nothing':
+      return false
+  }
 }

@@ -2,7 +2,7 @@
 import { isMeetingShown } from '../chat-core/meetings/meetingsStore.ts'
 import { visibleConversation } from '../chat-core/shell/shell.ts'
 import type { Stores } from '../chat-ui/stores.tsx'
-import { createLinkOpener } from './deepLinks.ts'
+import { createLinkOpener, openInApp } from './deepLinks.ts'
 import { getDesktopBridge } from './host.ts'
 import { createActionRunner, watchNotifications } from './notifications.ts'
 import { followVault } from './vault.ts'
@@ -17,7 +17,7 @@ export function followDesktop(stores: Stores): () => void {
     notices.getState().show({ key: 'notifications', text, tone: 'error', retrying: false })
 
   const links = createLinkOpener(stores)
-  const openUrl = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')
+  const openUrl = (url: string) => void (openInApp(stores, url) || window.open(url, '_blank', 'noopener,noreferrer'))
   const act = createActionRunner({ chat, actions, openUrl, onError })
   const stops = [
     links.stop,

@@ -7,7 +7,7 @@ import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.t
 import type { Place } from '../chat-core/text/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
 import type { DesktopBridge } from '../common/bridge.ts'
-import { ENVIRONMENTS, type EnvironmentKey } from '../common/settings.ts'
+import { ENVIRONMENTS, LINK_SCHEME, type EnvironmentKey } from '../common/settings.ts'
 import { recordScreen } from './screenRecorder.ts'
 import { createSecretCopy } from './vault.ts'
 
@@ -73,11 +73,14 @@ export function reportCrash(error: Error, componentStack: string): void {
     .catch((failure: unknown) => console.warn('The desktop process could not take the report', failure))
 }
 
-export function pageHost(): Host {
+/** `openInApp` answers whether the app itself could show the address. */
+export function pageHost(openInApp: (url: string) => boolean): Host {
   const bridge = getDesktopBridge()
   return {
     reportCrash,
     async openLink(url) {
+      if (openInApp(url)) return
+      if (new URL(url).protocol.startsWith(LINK_SCHEME)) throw new Error('Only an app could open this, and none does')
       // The desktop process opens the address itself and refuses the window, so a missing one tells nothing.
       window.open(url, '_blank', 'noopener,noreferrer')
     },

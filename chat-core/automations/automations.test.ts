@@ -49,6 +49,9 @@ test('the lists of the manifest name channels with and without their company', (
     notice_channels: [{ conversation_id: 'a', source_label: 'Drift' }, { conversation_id: 'b' }],
     growth_channels: [{ conversation_id: 'solbakken:b' }],
     report_channels: [{ conversation_id: 'c', label: 'Turer i dag', enabled: true }],
+    agents: [],
+    vocabulary: {},
+    features: {},
   }
   const answers = (id: string) =>
     [noticeChannelLabel, growthChannelFor, reportChannelFor].map(lookUp => lookUp(manifest, `solbakken:${id}`))

@@ -4,6 +4,7 @@ import type { ConversationKind } from '../api/types.ts'
 import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { SingleFlight } from '../flights.ts'
+import { isRecord } from '../values.ts'
 import { builtInMenu, readMenu, type Menu } from './menu.ts'
 
 /** What groups and channels can be made after. */
@@ -24,6 +25,10 @@ export type AppManifest = {
   notice_channels: readonly ServedChannel[]
   growth_channels: readonly ServedChannel[]
   report_channels: readonly ServedChannel[]
+  /** These three are kept as the server sent them. */
+  agents: readonly unknown[]
+  vocabulary: Readonly<Record<string, unknown>>
+  features: Readonly<Record<string, unknown>>
 }
 
 export type AppManifestState = {
@@ -87,10 +92,13 @@ const builtInManifest: AppManifest = {
   notice_channels: [],
   growth_channels: [],
   report_channels: [],
+  agents: [],
+  vocabulary: { version: 2, node_types: [] },
+  features: {},
 }
 
 function readManifest(body: unknown): AppManifest {
-  const fields = (typeof body === 'object' && body ? body : {}) as Record<string, unknown>
+  const fields = isRecord(body) ? body : {}
   const list = <Item extends object>(name: string, key: keyof Item & string) => {
     const items = Array.isArray(fields[name]) ? (fields[name] as (Partial<Item> | null)[]) : []
     return items.filter((item): item is Item => typeof item?.[key] === 'string')
@@ -101,5 +109,8 @@ function readManifest(body: unknown): AppManifest {
     notice_channels: list<ServedChannel>('notice_channels', 'conversation_id'),
     growth_channels: list<ServedChannel>('growth_channels', 'conversation_id'),
     report_channels: list<ServedChannel>('report_channels', 'conversation_id'),
+    agents: Array.isArray(fields.agents) ? fields.agents : [],
+    vocabulary: isRecord(fields.vocabulary) ? fields.vocabulary : builtInManifest.vocabulary,
+    features: isRecord(fields.features) ? fields.features : {},
   }
 }

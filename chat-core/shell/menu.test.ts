@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
 import { builtInMenu, canStay, navigationOf, readMenu, type Capabilities, type TabKey } from './menu.ts'
 
-const all = () => true
-const navigate = (menu: unknown, capabilities: Capabilities = {}, isOffered: (tab: TabKey) => boolean = all) =>
-  navigationOf(readMenu(menu), capabilities, isOffered)
+const navigate = (menu: unknown, capabilities: Capabilities = {}, hasPortal = true) =>
+  navigationOf(readMenu(menu), capabilities, hasPortal)
 
 test('a place in both lists has its short name from the tabs and its long one from the drawer', () => {
   const { tabs, sections } = navigate({
@@ -43,12 +42,12 @@ test.each([
     ['news'],
   ],
 ])('reads a menu with %s', (_, menu, tabs) => {
-  expect(navigate(menu, {}, tab => tab !== 'marivent').tabs.map(({ tab }) => tab)).toEqual(tabs)
+  expect(navigate(menu, {}, false).tabs.map(({ tab }) => tab)).toEqual(tabs)
 })
 
 test('what a company may use stands in the built-in drawer', () => {
   const on = { drive: true, vouchers: true, documents: false, vault: null }
-  const { sections } = navigationOf(builtInMenu, on, tab => tab !== 'marivent')
+  const { sections } = navigationOf(builtInMenu, on, false)
   expect(sections.flatMap(({ items }) => items.map(({ label }) => label))).toEqual([
     'Zuriruruz', 'Arbeid', 'Filer', 'Artifacts', 'Bilag', 'Nuvra',
   ])
@@ -62,5 +61,5 @@ test.each<[TabKey, Capabilities, boolean]>([
   ['news', {}, true],
   ['meet', {}, false],
 ])('in %s with %o somebody can stay: %s', (tab, capabilities, stays) => {
-  expect(canStay(tab, navigationOf(builtInMenu, capabilities, all), capabilities)).toBe(stays)
+  expect(canStay(tab, navigationOf(builtInMenu, capabilities, true), capabilities)).toBe(stays)
 })

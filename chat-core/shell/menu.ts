@@ -92,14 +92,13 @@ export type NavSection = { key: string; title: string; items: NavItem[] }
 /** The places that somebody can go to: the tabs in their order, and all places with the drawer's in groups. */
 export type Navigation = { tabs: readonly MenuEntry[]; sections: readonly NavSection[] }
 
-export function navigationOf(menu: Menu, capabilities: Capabilities, isOffered: (tab: TabKey) => boolean): Navigation {
+export function navigationOf(menu: Menu, capabilities: Capabilities, hasPortal: boolean): Navigation {
   const shown = (entries: readonly MenuEntry[]) =>
     entries
-      .filter(({ tab, requires }) =>
-        tab !== 'marivent' && isOffered(tab) && (!requires || capabilities[requires] === true))
+      .filter(({ tab, requires }) => tab !== 'marivent' && (!requires || capabilities[requires] === true))
       .sort((a, b) => a.order - b.order)
       .filter(({ tab }, index, all) => all.findIndex(one => one.tab === tab) === index)
-  const tabs = [...shown(menu.tabs), ...(isOffered('marivent') ? [portalEntry] : [])]
+  const tabs = [...shown(menu.tabs), ...(hasPortal ? [portalEntry] : [])]
   return { tabs, sections: groupNavigation(tabs, shown(menu.drawer)) }
 }
 

@@ -1,14 +1,13 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { keyLevelContext, Sheet, useKeys } from '../kit/index.ts'
-import { hasOverlay, type UnbuiltOverlay } from '../shell/unbuilt.ts'
 import { useShell, useStores } from '../stores.tsx'
 import { later } from './later.tsx'
 import { Wall } from './Wall.tsx'
 
 type Kind = Overlay['kind']
 
-const views: { [K in Exclude<Kind, UnbuiltOverlay>]: ComponentType<OverlayProps<K>> } = {
+const views: { [K in Kind]: ComponentType<OverlayProps<K>> } = {
   accountMenu: later(() => import('../shell/AccountMenu.tsx'), 'AccountMenu'),
   agents: later(() => import('../agents/AgentsDialog.tsx'), 'AgentsDialog'),
   channelSettings: later(() => import('../automations/ChannelSettingsDialog.tsx'), 'ChannelSettingsDialog'),
@@ -41,7 +40,7 @@ export function Overlays({ only }: {
 }) {
   const overlays = useShell(state => state.overlays)
   return overlays
-    .filter(({ kind }) => hasOverlay(kind) && (!only || kind === only))
+    .filter(({ kind }) => !only || kind === only)
     .map(overlay => (
       <keyLevelContext.Provider key={overlay.id} value={overlay.id}>
         <OverlayView overlay={overlay} />
@@ -54,7 +53,7 @@ function OverlayView({ overlay }: { overlay: Overlay }) {
   const close = () => shell.getState().close(overlay.kind)
   // What the overlay opens, and a `Sheet` that it draws itself with, stand above this and are asked first.
   useKeys({ Escape: close }, { modal: true })
-  const View = views[overlay.kind as keyof typeof views] as ComponentType<{ onClose: () => void }>
+  const View = views[overlay.kind] as ComponentType<{ onClose: () => void }>
   const aroundCrash = (crash: ReactNode) => (
     <Sheet dialog role="alertdialog" accessibilityLabel="Noe gikk galt" onClose={close}>{crash}</Sheet>
   )

@@ -1,13 +1,12 @@
 import type { ComponentType, ReactNode } from 'react'
 import { screenSlugOf, type SectionName } from '../../chat-core/shell/menu.ts'
 import { useHost } from '../host.tsx'
-import type { UnbuiltSection } from '../shell/unbuilt.ts'
 import { useShell } from '../stores.tsx'
 import { later } from './later.tsx'
 import { Wall } from './Wall.tsx'
 
 /** The screen of each section. It takes what it draws from the stores. The frame itself draws the chats. */
-const screens: Record<Exclude<SectionName, 'chats' | UnbuiltSection> | 'slack', ComponentType> = {
+const screens: Record<Exclude<SectionName, 'chats'> | 'slack', ComponentType> = {
   admin: later(() => import('../admin/SuperAdminScreen.tsx'), 'SuperAdminScreen'),
   artifacts: later(() => import('../artifacts/ArtifactsScreen.tsx'), 'ArtifactsScreen'),
   calendar: later(() => import('../calendar/CalendarScreen.tsx'), 'CalendarScreen'),

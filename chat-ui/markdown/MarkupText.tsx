@@ -66,7 +66,15 @@ export function Link({ url, label, className, children }: LinkProps) {
     void openLink(url)
   }
   return (
-    <a className={className} href={url} target="_blank" rel="noreferrer" aria-label={label} onClick={open}>
+    <a
+      className={className}
+      href={url}
+      target="_blank"
+      rel="noreferrer"
+      aria-label={label}
+      onClick={open}
+      onAuxClick={event => event.button === 1 && open(event)}
+    >
       {children}
     </a>
   )

@@ -6,7 +6,6 @@ import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './CompanyPicker.module.css'
-import { hasOverlay } from './unbuilt.ts'
 
 /** `count`: its conversations, where they matter. */
 type Row = { slug: string; name: string; unread?: number; count?: number }
@@ -109,7 +108,7 @@ export function CompanyPicker({ request, onClose }: OverlayProps<'companyPicker'
             <PrimaryPillButton label="Ferdig" onPress={close} />
           </div>
         )}
-        {mode === 'home' && hasOverlay('createCompany') && (
+        {mode === 'home' && (
           <SheetItem
             icon="add-account"
             label="Opprett nytt firma"

@@ -6,18 +6,14 @@ import { canStay, navigationOf, type Badge, type Navigation, type TabKey } from 
 import { useHost } from '../host.tsx'
 import { hasGlyph } from '../icons/index.ts'
 import { useBank, useChat, useMail, useShell, useStores } from '../stores.tsx'
-import { hasScreen } from './unbuilt.ts'
 
-/** The places that the company's menu names, that the account may use and that have a screen. */
+/** The places that the company's menu names, and that the account may use. */
 export function useNavigation(): Navigation {
   const { capabilities, manifests } = useStores()
   const menu = useStore(manifests, state => state.manifest.menu)
   const allowed = useStore(capabilities)
   const { portal } = useHost()
-  return useMemo(
-    () => navigationOf(menu, allowed, tab => hasScreen(tab) && (tab !== 'marivent' || portal !== undefined)),
-    [menu, allowed, portal],
-  )
+  return useMemo(() => navigationOf(menu, allowed, portal !== undefined), [menu, allowed, portal])
 }
 
 /** Leads back to the chats when the current section isn't there for this account and company. */
