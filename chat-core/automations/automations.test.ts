@@ -44,6 +44,7 @@ test('options are compared as texts, and a value of the wrong kind chooses nothi
 
 test('the lists of the manifest name channels with and without their company', () => {
   const manifest = {
+    company: 'solbakken',
     menu: { tabs: [], drawer: [] } as never,
     templates: [],
     notice_channels: [{ conversation_id: 'a', source_label: 'Drift' }, { conversation_id: 'b' }],

@@ -20,6 +20,8 @@ export type ServedChannel = { conversation_id: string; label?: string; source_la
 
 /** How a company wants the app to look and what its server does there by itself. */
 export type AppManifest = {
+  /** Whose it is; '' for the built-in one. */
+  company: string
   menu: Menu
   templates: readonly ChannelTemplate[]
   notice_channels: readonly ServedChannel[]
@@ -55,7 +57,7 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
       const isCurrent = sameCompany(chat.getState)
       const answer = await getManifest(client.forCompany(company), company, '').catch(() => null)
       if (!answer || answer === 'unchanged' || !isCurrent()) return
-      set({ others: { ...get().others, [company]: readManifest(answer.manifest) } })
+      set({ others: { ...get().others, [company]: readManifest(answer.manifest, company) } })
     },
   }))
   /** The entity tag of the manifest, and whether that is the one of the company that is open now. */
@@ -69,7 +71,7 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
     const answer = await getManifest(client, company, isKnown ? known.etag : '').catch(() => null)
     if (!isCurrent() || answer === 'unchanged') return
     if (answer) {
-      store.setState({ manifest: readManifest(answer.manifest) })
+      store.setState({ manifest: readManifest(answer.manifest, company) })
       known = { etag: answer.etag, isCurrent }
     } else if (!isKnown) {
       store.setState({ manifest: builtInManifest })
@@ -87,6 +89,7 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
 }
 
 const builtInManifest: AppManifest = {
+  company: '',
   menu: builtInMenu,
   templates: [],
   notice_channels: [],
@@ -97,13 +100,14 @@ const builtInManifest: AppManifest = {
   features: {},
 }
 
-function readManifest(body: unknown): AppManifest {
+function readManifest(body: unknown, company: string): AppManifest {
   const fields = isRecord(body) ? body : {}
   const list = <Item extends object>(name: string, key: keyof Item & string) => {
     const items = Array.isArray(fields[name]) ? (fields[name] as (Partial<Item> | null)[]) : []
     return items.filter((item): item is Item => typeof item?.[key] === 'string')
   }
   return {
+    company,
     menu: readMenu(fields.menu),
     templates: list<ChannelTemplate>('templates', 'template_key'),
     notice_channels: list<ServedChannel>('notice_channels', 'conversation_id'),

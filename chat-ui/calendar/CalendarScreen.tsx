@@ -39,9 +39,9 @@ export function CalendarScreen() {
       <Banners />
       <div className={styles.content}>
         {/* What lies under the open event can't be seen, so keys don't lead there either. */}
-        <main className={styles.main} inert={open !== undefined && !isWide}>
+        <div className={styles.main} inert={open !== undefined && !isWide}>
           {isKnown ? <Days anchor={anchor} me={me} width={width} /> : isRefreshing && <EmptyText text="" loading />}
-        </main>
+        </div>
         {open && isWide && <aside className={styles.side}>{detail(open)}</aside>}
       </div>
       {open && !isWide && (

@@ -1,8 +1,8 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect, useEffectEvent, useMemo } from 'react'
 import { useStore } from 'zustand'
 import { hasBank } from '../../chat-core/bank/bankStore.ts'
 import { companyFolders, type CompanyFolder } from '../../chat-core/shell/companies.ts'
-import { canStay, navigationOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
+import { canStay, navigationOf, screenSlugOf, type Badge, type Navigation, type TabKey } from '../../chat-core/shell/menu.ts'
 import { useHost } from '../host.tsx'
 import { hasGlyph } from '../icons/index.ts'
 import { useBank, useChat, useMail, useShell, useStores } from '../stores.tsx'
@@ -18,7 +18,7 @@ export function useNavigation(): Navigation {
 
 /** Leads back to the chats when the current section isn't there for this account and company. */
 export function useTabGuard(navigation: Navigation): void {
-  const { capabilities, shell } = useStores()
+  const { capabilities, manifests, shell } = useStores()
   const tab = useShell(state => state.tab)
   const home = useChat(state => state.company)
   const known = useStore(capabilities)
@@ -28,6 +28,14 @@ export function useTabGuard(navigation: Navigation): void {
   useEffect(() => {
     if (!isHere) shell.getState().setTab('chats')
   }, [shell, isHere])
+
+  // A page that a server describes ends with its company, unless the menu of the next one has it too.
+  const isListed = navigation.sections.some(({ items }) => items.some(item => item.tab === tab))
+  const leaveOthers = useEffectEvent(() => {
+    if (screenSlugOf(tab) && !isListed) shell.getState().setTab('chats')
+  })
+  const company = useStore(manifests, state => state.manifest.company)
+  useEffect(() => leaveOthers(), [company])
 }
 
 export function useCompanyFolders(): CompanyFolder[] {
