@@ -1,10 +1,10 @@
-import { Fragment, memo, useRef, useState } from 'react'
+import { Fragment, memo, useState } from 'react'
 import type { PageCatalogEntry, PageEffect } from '../../chat-core/api/admin.ts'
 import { pageAccessPill, pageSectionLabel, resolvePageAccess, type AccessPill } from '../../chat-core/admin/pageAccess.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
-  BackHeader, EmptyText, ErrorLine, Pressable, ScrollArea, SectionLabel, Sheet, SheetItem, Spinner, StatusPill, Switch,
-  Text, useFocusInside, useKeys, walkRows,
+  BackHeader, EmptyText, ErrorLine, Over, Pressable, ScrollArea, SectionLabel, Sheet, SheetItem, Spinner, StatusPill, Switch,
+  Text, walkRows,
 } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import { renderProbe } from '../renderProbe.ts'
@@ -24,11 +24,8 @@ export function PageAccessEditor({ email }: { email: string }) {
   const company = useChat(({ companies }) => companies.length > 1 && companies.find(one => one.slug === slug)?.name)
   const isExempt = user?.isSuperAdmin === true
   const name = user?.display_name || displayNameFromEmail(email)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: clearAccessUser })
   return (
-    <div ref={screen} className={styles.over} tabIndex={-1}>
+    <Over onClose={clearAccessUser}>
       <BackHeader
         title={name}
         subtitle={company ? `${email} · ${company}` : email}
@@ -45,7 +42,7 @@ export function PageAccessEditor({ email }: { email: string }) {
         </div>
         {isLoading ? <EmptyText text="" loading /> : <Pages isExempt={isExempt} />}
       </ScrollArea>
-    </div>
+    </Over>
   )
 }
 

@@ -1,11 +1,8 @@
-import { useRef } from 'react'
 import type { UserActivityItem, UserActivityLog } from '../../chat-core/api/admin.ts'
 import { adminEventLabel, formatDwell } from '../../chat-core/admin/texts.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
-import {
-  BackHeader, EmptyText, PillButton, ScrollArea, StatTile, Text, useFocusInside, useKeys,
-} from '../kit/index.ts'
+import { BackHeader, EmptyText, Over, PillButton, ScrollArea, StatTile, Text } from '../kit/index.ts'
 import { useAdmin, useChat, useStores } from '../stores.tsx'
 import { noTablesText } from './ActivityLists.tsx'
 import styles from './admin.module.css'
@@ -17,11 +14,8 @@ export function UserActivityView({ email }: { email: string }) {
   const isLoading = useAdmin(state => state.loadingUser)
   const error = useAdmin(state => state.userError)
   const { closeUser, openAccess } = admin.getState()
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: closeUser })
   return (
-    <div ref={screen} className={styles.over} tabIndex={-1}>
+    <Over onClose={closeUser}>
       <BackHeader
         title={displayNameFromEmail(email)}
         subtitle={email}
@@ -42,7 +36,7 @@ export function UserActivityView({ email }: { email: string }) {
           </ul>
         ) : <EmptyText loading={isLoading} text={error ?? emptyText(log)} />}
       </ScrollArea>
-    </div>
+    </Over>
   )
 }
 

@@ -1,11 +1,8 @@
-import { useRef } from 'react'
 import type { BankAccount } from '../../chat-core/api/bank.ts'
 import { accountCurrency, accountLabel, fetchedAgoText } from '../../chat-core/bank/formats.ts'
 import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
-import {
-  BackHeader, EmptyText, ErrorLine, LabelValueRow, ScrollArea, SectionLabel, useFocusInside, useKeys,
-} from '../kit/index.ts'
+import { BackHeader, EmptyText, ErrorLine, LabelValueRow, Over, ScrollArea, SectionLabel } from '../kit/index.ts'
 import { useBank, useStores } from '../stores.tsx'
 import { useMinute } from '../useToday.ts'
 import styles from './bank.module.css'
@@ -20,12 +17,9 @@ export function BankAccountDetail() {
   const loading = useBank(state => state.entriesLoading)
   const error = useBank(state => state.entriesError)
   const now = useMinute()
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: closeAccount })
   const booked = account && formatMoney(account.balance_booked, accountCurrency(account))
   return (
-    <div ref={screen} className={styles.detail} tabIndex={-1}>
+    <Over onClose={closeAccount}>
       <BackHeader
         title={account ? accountLabel(account) : 'Konto'}
         subtitle={account && `Bokført ${booked} · hentet ${fetchedAgoText(account.balance_at, now)}`}
@@ -40,7 +34,7 @@ export function BankAccountDetail() {
         )}
         {entries.map((entry, index) => <BankEntryRow key={entry.entry_key ?? index} entry={entry} account={account} />)}
       </ScrollArea>
-    </div>
+    </Over>
   )
 }
 

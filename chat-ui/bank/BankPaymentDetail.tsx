@@ -1,12 +1,11 @@
-import { useRef } from 'react'
 import type { Payment, PaymentApproval } from '../../chat-core/api/bank.ts'
 import { fetchedAgoText } from '../../chat-core/bank/formats.ts'
 import { isPaymentApprovable, paymentStatusText } from '../../chat-core/bank/payments.ts'
 import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
 import {
-  BackHeader, EmptyText, ErrorLine, LabelValueRow, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, StatusPill,
-  Text, useFocusInside, useKeys,
+  BackHeader, EmptyText, ErrorLine, LabelValueRow, Over, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, StatusPill,
+  Text,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useBank, useStores } from '../stores.tsx'
@@ -23,11 +22,8 @@ export function BankPaymentDetail() {
   const error = useBank(state => state.paymentError)
   const notice = useBank(state => state.notice)
   const approval = useBank(state => state.approval)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: closePayment })
   return (
-    <div ref={screen} className={styles.detail} tabIndex={-1}>
+    <Over onClose={closePayment}>
       <BackHeader
         title={payment?.to_name || 'Betaling'}
         subtitle={payment ? paymentStatusText(payment.status) : undefined}
@@ -44,7 +40,7 @@ export function BankPaymentDetail() {
           {approval && <Signing approval={approval} />}
         </div>
       </ScrollArea>
-    </div>
+    </Over>
   )
 }
 

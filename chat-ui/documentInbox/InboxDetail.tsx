@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { InboxDocument } from '../../chat-core/api/documentInbox.ts'
 import {
   documentSourceLabel, documentStatusTone, formatDocumentAmount, formatDocumentDate, isOrderConfirmation,
@@ -6,8 +6,8 @@ import {
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { OriginalDocumentView } from '../documents/OriginalDocumentView.tsx'
 import {
-  classes, ErrorLine, LabelValueRow, PillButton, PrimaryPillButton, SectionHeader, Spinner, StatusPill, TabStrip, Text,
-  useFocusInside, useWindowSize,
+  classes, ErrorLine, LabelValueRow, Over, PillButton, PrimaryPillButton, SectionHeader, Spinner, StatusPill, TabStrip, Text,
+  useWindowSize,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { Handling } from './Handling.tsx'
@@ -32,10 +32,8 @@ export function InboxDetail() {
   const error = useInbox(state => state.detailError)
   const isWide = useWindowSize().width >= wideDetailWidth
   const [side, setSide] = useState<(typeof sides)[number]['key']>('review')
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
   return (
-    <div ref={screen} className={styles.detail} tabIndex={-1}>
+    <Over className={styles.detail}>
       <div className={styles.back}>
         <PillButton label="← Tilbake til køen" onPress={documentInbox.getState().close} />
       </div>
@@ -55,7 +53,7 @@ export function InboxDetail() {
           </div>
         </>
       )}
-    </div>
+    </Over>
   )
 }
 

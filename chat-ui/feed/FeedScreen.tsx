@@ -1,10 +1,10 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useMemo, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { placeKey } from '../../chat-core/feed/posts.ts'
 import { followedCompanies } from '../../chat-core/feed/selection.ts'
 import { openFeedPost } from '../../chat-core/feed/thread.ts'
 import { postDraft } from '../../chat-core/feed/writing.ts'
-import { Spinner, useFocusInside } from '../kit/index.ts'
+import { Over, Spinner } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { useChat, useFeed, useStores } from '../stores.tsx'
 import styles from './feed.module.css'
@@ -40,22 +40,13 @@ function OpenFeed({ commentField }: { commentField: ReactNode }) {
     <div className={styles.screen}>
       {/* The list keeps its place while something lies over it. */}
       <div className={styles.under} inert={thread !== null || isWriting}><FeedList followed={followed} /></div>
-      {isWriting && <Over label="Nytt innlegg" isCovered={thread !== null}><PostComposer followed={followed} /></Over>}
+      {isWriting && <Over aria-label="Nytt innlegg" inert={thread !== null}><PostComposer followed={followed} /></Over>}
       {thread && (
-        <Over key={thread} label="Innlegg">
+        <Over key={thread} aria-label="Innlegg">
           <PostThread hasCompany={followed.length > 1}>{commentField}</PostThread>
         </Over>
       )}
     </div>
-  )
-}
-
-/** Lies over the list. The focus goes back to where it was when this goes. */
-function Over({ label, isCovered, children }: { label: string; isCovered?: boolean; children: ReactNode }) {
-  const layer = useRef<HTMLElement>(null)
-  useFocusInside(layer)
-  return (
-    <section ref={layer} className={styles.over} aria-label={label} inert={isCovered} tabIndex={-1}>{children}</section>
   )
 }
 

@@ -1,7 +1,6 @@
-import { useRef } from 'react'
 import type { SlackMessage } from '../../chat-core/api/slack.ts'
 import { slackTimeText, slackTitle } from '../../chat-core/slack/texts.ts'
-import { BackHeader, classes, EmptyText, ErrorLine, useFocusInside, useKeys, VirtualList } from '../kit/index.ts'
+import { BackHeader, classes, EmptyText, ErrorLine, Over, VirtualList } from '../kit/index.ts'
 import { LinkifiedText } from '../markdown/MarkupText.tsx'
 import { renderProbe } from '../renderProbe.ts'
 import { useStores } from '../stores.tsx'
@@ -15,18 +14,15 @@ export function SlackConversationView() {
   const messages = useSlack(state => state.messages)
   const isLoading = useSlack(state => state.messagesLoading)
   const error = useSlack(state => state.messagesError)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
   const { close } = slack.getState()
-  useKeys({ Escape: close })
   return (
-    <div ref={screen} className={styles.over} tabIndex={-1}>
+    <Over onClose={close}>
       <BackHeader title={conversation ? slackTitle(conversation) : 'Slack'} onBack={close} />
       <ErrorLine text={error} />
       {messages.length > 0
         ? <VirtualList key={openId} rows={messages} rowKey={idOf} label="Meldinger" className={styles.messages}>{drawMessage}</VirtualList>
         : (isLoading || !error) && <EmptyText loading={isLoading} text="Ingen meldinger her." />}
-    </div>
+    </Over>
   )
 }
 

@@ -1,8 +1,8 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { VaultDetail, VaultStatus } from '../../chat-core/api/vault.ts'
 import { vaultScopeLabel, vaultTypeLabel } from '../../chat-core/vault/labels.ts'
 import {
-  BackHeader, ConfirmDialog, EmptyText, ErrorLine, OptionChips, PillButton, ScrollArea, useFocusInside, useKeys,
+  BackHeader, ConfirmDialog, EmptyText, ErrorLine, OptionChips, Over, PillButton, ScrollArea,
 } from '../kit/index.ts'
 import { useStores, useVault } from '../stores.tsx'
 import { VaultEditor } from './VaultEditor.tsx'
@@ -20,18 +20,15 @@ export function VaultEntry() {
   const active = useVault(state => state.active)
   const isLoading = useVault(state => state.loadingDetail)
   const error = useVault(state => state.detailError)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: close })
   return (
-    <div ref={screen} className={styles.entry} tabIndex={-1}>
+    <Over onClose={close}>
       {active ? <OpenEntry key={active.secret.secret_id} entry={active} /> : (
         <>
           <BackHeader title="Team Vault" onBack={close} />
           {isLoading ? <EmptyText text="" loading /> : <ErrorLine text={error ?? 'Oppføringen finnes ikke.'} />}
         </>
       )}
-    </div>
+    </Over>
   )
 }
 

@@ -1,6 +1,6 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
 import { voucherPollMs } from '../../chat-core/vouchers/voucherStore.ts'
-import { Spinner, useFocusInside, useKeys, useWindowSize } from '../kit/index.ts'
+import { Over, Spinner, useKeys, useWindowSize } from '../kit/index.ts'
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { useCompanyChoice } from '../shell/companyChoice.ts'
 import { useReload } from '../shell/reload.ts'
@@ -36,7 +36,7 @@ export function VoucherScreen() {
       <div className={styles.screen}>
         {/* The queue keeps its place while a voucher lies over it. */}
         <div className={styles.under} inert={openDoc !== null}><VoucherQueueList header={header} /></div>
-        {openDoc !== null && <VoucherOverQueue />}
+        {openDoc !== null && <Over><VoucherCardView hasBack hasOriginal /></Over>}
       </div>
     )
   }
@@ -56,12 +56,6 @@ export function VoucherScreen() {
       </div>
     </div>
   )
-}
-
-function VoucherOverQueue() {
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  return <div ref={screen} className={styles.over} tabIndex={-1}><VoucherCardView hasBack hasOriginal /></div>
 }
 
 /** Beside the queue there is always a voucher, the first one unless somebody chose another. */

@@ -1,6 +1,5 @@
-import { useRef } from 'react'
 import type { WorkItem } from '../../chat-core/api/cases.ts'
-import { ErrorLine, PillButton, ScrollArea, Spinner, Text, useFocusInside } from '../kit/index.ts'
+import { ErrorLine, Over, PillButton, ScrollArea, Spinner, Text } from '../kit/index.ts'
 import { useCases, useStores } from '../stores.tsx'
 import styles from './workQueues.module.css'
 
@@ -11,10 +10,8 @@ export function CaseView({ item, onBack, onPortal }: CaseViewProps) {
   const { cases } = useStores()
   const text = useCases(state => state.text)
   const hasFailed = useCases(state => state.textFailed)
-  const screen = useRef<HTMLElement>(null)
-  useFocusInside(screen)
   return (
-    <article ref={screen} className={styles.over} aria-label={item.title} tabIndex={-1}>
+    <Over className={styles.over} aria-label={item.title}>
       <div className={styles.buttons}>
         <PillButton icon="back" label="Tilbake til oversikten" onPress={onBack} />
       </div>
@@ -32,7 +29,7 @@ export function CaseView({ item, onBack, onPortal }: CaseViewProps) {
       <div className={styles.buttons}>
         <PillButton label="Behandle og svar i kundeservice ↗" onPress={onPortal} />
       </div>
-    </article>
+    </Over>
   )
 }
 

@@ -4,7 +4,7 @@ import type { HubSpotTimelineEntry } from '../../chat-core/api/tickets.ts'
 import { caseTimeText } from '../../chat-core/text/dates.ts'
 import { replyTexts } from '../../chat-core/workQueues/replies.ts'
 import {
-  classes, ErrorLine, LiveText, PillButton, Spinner, Text, useFocusInside, VirtualList, type VirtualListHandle,
+  classes, ErrorLine, LiveText, Over, PillButton, Spinner, Text, VirtualList, type VirtualListHandle,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { renderProbe } from '../renderProbe.ts'
@@ -27,11 +27,9 @@ export function HubSpotTicketView({ company, item, composer, onBack, onPortal }:
   const isLoading = useTickets(state => state.loading)
   const error = useTickets(state => state.error)
   const isPartial = useTickets(state => state.history?.partial === true)
-  const screen = useRef<HTMLElement>(null)
-  useFocusInside(screen)
   useEffect(() => tickets.getState().open(company, item.id), [tickets, company, item.id])
   return (
-    <article ref={screen} className={styles.over} aria-label={item.title} tabIndex={-1}>
+    <Over className={styles.over} aria-label={item.title}>
       <div className={styles.buttons}>
         <PillButton icon="back" label="Tilbake til oversikten" onPress={onBack} />
         <PillButton label="Oppdater" disabled={isLoading} onPress={() => void tickets.getState().load()} />
@@ -49,7 +47,7 @@ export function HubSpotTicketView({ company, item, composer, onBack, onPortal }:
         <ReplyStatus />
         {composer}
       </div>
-    </article>
+    </Over>
   )
 }
 
