@@ -77,7 +77,9 @@ describe('the open document', () => {
     const [first] = get().rows
     await get().open(first!.document_id)
     await get().loadHistory()
-    expect(await get().act('archive', 'Kom to ganger')).toBe(true)
+    get().write('Kom to ganger')
+    await get().act('archive')
+    expect(get().note).toBe('')
     expect(get().notice).toEqual({ text: 'Dokumentet er arkivert uten behandling.', tone: 'info' })
     expect(get().rows).not.toContain(first)
     expect(get().detail?.outcome).toMatchObject({ status: 'archived', actor: 'Ingrid Aune' })
@@ -92,11 +94,19 @@ describe('the open document', () => {
     await get().open(id)
     office.workspace.core.clock.advance(1000)
     office.workspace.core.db.run('UPDATE inbox_documents SET updated_at = ? WHERE document_id = ?', office.workspace.core.clock.iso(), id)
-    expect(await get().act('mark_reviewed')).toBe(false)
-    expect(get().notice?.text).toBe('Dokumentet er endret; last det på nytt.')
+    get().write('Sett på')
+    const acting = get().act('mark_reviewed')
+    expect(get().note).toBe('')
+    await acting
+    expect(get()).toMatchObject({ note: 'Sett på', notice: { text: 'Dokumentet er endret; last det på nytt.' } })
     office.workspace.core.db.run('UPDATE inbox_documents SET updated_at = ? WHERE document_id = ?', '2099', id)
     await get().refresh({ quiet: true })
     await eventually(() => expect(get().detail?.document?.updated_at).toBe('2099'))
+    // Another section was open meanwhile.
+    await get().show('solbakken')
+    expect(get().note).toBe('Sett på')
+    get().close()
+    expect(get().note).toBe('')
   })
 
   test('shows no result of another, which is told all the same', async () => {

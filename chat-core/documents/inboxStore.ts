@@ -32,6 +32,8 @@ type InboxFields = {
   detail: InboxDocumentDetail | null
   detailLoading: boolean
   detailError: string | null
+  /** What is being written about the open document. It waits while the person looks at another section. */
+  note: string
   /** What the last action on the open document came to. */
   notice: InboxNotice | null
   address: InboxAddress | null
@@ -50,7 +52,7 @@ type InboxFields = {
 const noHistory = { history: null, historyLoading: false, historyError: null } as const
 const nothing: InboxFields = {
   company: '', tab: 'needs_you', q: '', offset: 0, rows: [], counts: noCounts, countsKnown: false, hasMore: false,
-  loading: false, error: null, openId: null, detail: null, detailLoading: false, detailError: null, notice: null,
+  loading: false, error: null, openId: null, detail: null, detailLoading: false, detailError: null, note: '', notice: null,
   address: null, addressLoaded: false, uploading: false, uploadMessage: '', uploadError: '', failedUploads: [],
   ...noHistory,
 }
@@ -69,8 +71,9 @@ export type DocumentInboxState = InboxFields & {
   page(direction: 1 | -1): void
   open(id: string, options?: { quiet?: boolean }): Promise<void>
   close(): void
-  /** Handles the open document. Answers whether the server has taken it on. */
-  act(action: InboxAction, note?: string): Promise<boolean>
+  write(note: string): void
+  /** Handles the open document, with the note; `retry` does without. A note that the server didn't take comes back. */
+  act(action: InboxAction): Promise<void>
   /** `company` is the one that was shown when the files were asked for. */
   upload(files: readonly PickedFile[], company?: string): Promise<void>
   loadHistory(): Promise<void>
@@ -175,7 +178,7 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
         if (quiet) set({ openId: id, detailError: null })
         else {
           reading = null
-          set({ openId: id, detail: null, detailError: null, detailLoading: true, notice: null, ...noHistory })
+          set({ openId: id, detail: null, detailError: null, detailLoading: true, note: '', notice: null, ...noHistory })
         }
         try {
           const detail = await fetchInboxDocument(client(), company, id)
@@ -190,13 +193,16 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
 
       close() {
         opened = reading = null
-        set({ openId: null, detail: null, detailError: null, detailLoading: false, notice: null, ...noHistory })
+        set({ openId: null, detail: null, detailError: null, detailLoading: false, note: '', notice: null, ...noHistory })
       },
 
-      async act(action, note) {
+      write: note => set({ note }),
+
+      async act(action) {
         const { busy, company, detail, openId } = get()
         const document = detail?.document
-        if (!document || busy) return false
+        if (!document || busy) return
+        const note = action === 'retry' ? '' : get().note
         const isAsked = sameAccount(chat.getState)
         const isOpen = () => get().company === company && get().openId === openId
         const tell = (notice: InboxNotice) => {
@@ -205,23 +211,27 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           const text = `${documentTitle(document)}: ${notice.text}`
           notices.getState().show({ key: `document:${document.document_id}`, text, tone: notice.tone, retrying: false }, 10_000)
         }
-        set({ busy: action, notice: null })
+        /** Whoever has begun a new one by then keeps that. */
+        const giveNoteBack = () => isOpen() && set(state => ({ note: state.note || note }))
+        set({ busy: action, notice: null, ...(note && { note: '' }) })
         let status: string
         try {
-          status = await runDocumentCommand(client(), company, action, document, { note })
+          status = await runDocumentCommand(client(), company, action, document, { note: note.trim() || undefined })
         } catch (error) {
-          if (!isAsked()) return false
+          if (!isAsked()) return
           set({ busy: null })
+          giveNoteBack()
           tell({ text: inboxErrorText(error, 'Handlingen ble ikke fullført.'), tone: 'error' })
           // Only the answer may have got lost. The list knows.
           if (get().company === company) void get().refresh({ quiet: true })
-          return false
+          return
         }
-        if (!isAsked()) return true
+        if (!isAsked()) return
         const notice = commandResultNotice(action, status)
         set({ busy: null })
         tell(notice)
-        if (get().company !== company) return notice.tone === 'info'
+        if (notice.tone === 'error') giveNoteBack()
+        if (get().company !== company) return
         if (status === 'confirmed' && action !== 'retry') {
           const done = { ...document, processing_status: action === 'archive' ? 'archived' : 'completed' }
           const { tab } = get()
@@ -235,7 +245,6 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           await get().open(document.document_id, { quiet: true })
           if (hadHistory && isOpen()) void get().loadHistory()
         }
-        return notice.tone === 'info'
       },
 
       async upload(files, company = get().company || chat.getState().company) {

@@ -9,7 +9,7 @@ export function Handling({ document }: { document: InboxDocument }) {
   const { documentInbox } = useStores()
   const detail = useInbox(state => state.detail)
   const isBusy = useInbox(state => state.busy !== null)
-  const [note, setNote] = useState('')
+  const note = useInbox(state => state.note)
   const [asking, setAsking] = useState<Exclude<InboxAction, 'retry'> | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const { can_archive, can_mark_reviewed, can_retry, completion_reason, retry_reason } = detail?.actions ?? {}
@@ -25,12 +25,9 @@ export function Handling({ document }: { document: InboxDocument }) {
     },
   })
 
-  async function confirm(action: InboxAction) {
+  function confirm(action: InboxAction) {
     setAsking(null)
-    setNote('')
-    const isTaken = await documentInbox.getState().act(action, note.trim() || undefined)
-    // Whoever has begun a new one by then keeps that.
-    if (!isTaken) setNote(now => now || note)
+    void documentInbox.getState().act(action)
   }
 
   return (
@@ -44,7 +41,7 @@ export function Handling({ document }: { document: InboxDocument }) {
         placeholder={isArchiving ? 'Begrunnelse for arkivering' : 'Notat om behandlingen (valgfritt)'}
         maxLength={500}
         value={note}
-        onChange={setNote}
+        onChange={documentInbox.getState().write}
       />
       <Text as="p" size="secondary" tone="muted">
         Registrerer gjennomgangen med deg som ansvarlig. Bokføring og betaling skjer i egne arbeidsflyter.
@@ -60,7 +57,7 @@ export function Handling({ document }: { document: InboxDocument }) {
                 key="confirm"
                 label={isArchiving ? 'Ja, arkiver' : 'Ja, registrer'}
                 disabled={isBusy || (isArchiving && !note.trim())}
-                onPress={() => void confirm(asking)}
+                onPress={() => confirm(asking)}
               />
               <PillButton label="Avbryt" onPress={() => setAsking(null)} />
             </>
