@@ -11,7 +11,7 @@ export type OpenLinkOptions = { key?: string; failed?: string }
 
 /** The one way in which the page opens an address that it found in content. Answers whether it was opened. */
 export async function openMessageLink(
-  stores: Pick<Stores, 'artifacts' | 'chat' | 'notices' | 'shell'>,
+  stores: Pick<Stores, 'artifactGenerator' | 'artifactWriting' | 'artifacts' | 'chat' | 'notices' | 'shell'>,
   host: Pick<Host, 'openLink'>,
   url: string,
   options?: OpenLinkOptions,

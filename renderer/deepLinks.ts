@@ -49,8 +49,11 @@ function isInvitation(link: string): boolean {
   }
 }
 
-type LinkStores =
-  Pick<Stores, 'artifacts' | 'capabilities' | 'chat' | 'drive' | 'meetings' | 'messageActions' | 'shell'>
+type LinkStores = Pick<
+  Stores,
+  'artifactGenerator' | 'artifactWriting' | 'artifacts' | 'capabilities' | 'chat' | 'drive' | 'meetings' | 'messageActions'
+    | 'shell'
+>
 
 /** Opens a link that was pressed in the app. Answers false when nothing here can show it. */
 export function openInApp(stores: LinkStores, link: string): boolean {

@@ -3,20 +3,31 @@ import { sameAccount, onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { SingleFlight } from '../flights.ts'
 import type { ShellStore } from '../shell/shell.ts'
+import type { ArtifactGeneratorStore } from './generatorStore.ts'
 import type { ArtifactsStore, OpenArtifact } from './state.ts'
 import type { ArtifactWritingStore } from './writingStore.ts'
 
-type Stores = { artifacts: ArtifactsStore; shell: ShellStore }
+type Stores = {
+  artifactGenerator: ArtifactGeneratorStore
+  artifactWriting: ArtifactWritingStore
+  artifacts: ArtifactsStore
+  shell: ShellStore
+}
 
-/** Shows a page in Artifacts, wherever in the app somebody asks for it. */
-export function openArtifact({ artifacts, shell }: Stores, fileId: string): void {
+/**
+ * Shows a page in Artifacts, wherever in the app somebody asks for it. Whoever has written something there decides
+ * first whether that may go; the generator keeps what it has.
+ */
+export function openArtifact({ artifactGenerator, artifactWriting, artifacts, shell }: Stores, fileId: string): void {
+  artifactGenerator.getState().close()
+  artifactWriting.getState().askToLeave()
   shell.getState().setTab('artifacts')
   void artifacts.getState().openShared(fileId)
 }
 
 /** The page that is on the screen, unless somebody is writing it. */
 export function shownArtifact(
-  { artifacts, artifactWriting, shell }: Stores & { artifactWriting: ArtifactWritingStore },
+  { artifacts, artifactWriting, shell }: Omit<Stores, 'artifactGenerator'>,
 ): OpenArtifact | null {
   const isShown = shell.getState().tab === 'artifacts' && !artifactWriting.getState().document
   return isShown ? artifacts.getState().active : null

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { getDriveFile, listVersions, updateDriveFile } from '../api/drive.ts'
 import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
+import { createShellStore } from '../shell/shell.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { libraryForActiveAccount } from './accountLibrary.ts'
 import { createArtifactsStore } from './artifactsStore.ts'
@@ -9,6 +10,7 @@ import { artifactTemplate } from './document/templates.ts'
 import { changeFolders, countPages, foldersIn, loadModules, movePage } from './folders.ts'
 import { createArtifactGeneratorStore } from './generatorStore.ts'
 import { readArtifactDocument } from './page/page.ts'
+import { openArtifact, shownArtifact } from './showing.ts'
 import { selectedFolder } from './state.ts'
 import { createArtifactWritingStore } from './writingStore.ts'
 
@@ -102,6 +104,24 @@ test('a page opens after its save though the list can not be read, and a closed 
   await writing.getState().save()
   await expect.poll(() => artifacts.getState().html).toContain('Husregler')
   expect(artifacts.getState().active).toMatchObject({ path: ['Personal'], file: { title: 'Husregler' } })
+})
+
+test('a page that is asked for elsewhere shows at once, or after the question about a half-written one', async () => {
+  const { artifacts, chat, edit, writing } = await openLibrary()
+  const generator = createArtifactGeneratorStore(chat, { artifacts })
+  const stores = { artifactGenerator: generator, artifactWriting: writing, artifacts, shell: createShellStore(chat) }
+  const shown = () => shownArtifact(stores)?.file.file_id
+  await edit('artifact-plan')
+  generator.getState().open()
+  openArtifact(stores, 'artifact-design')
+  await expect.poll(shown).toBe('artifact-design')
+  expect(generator.getState().isOpen).toBe(false)
+  await edit('artifact-plan')
+  writing.getState().write({ content: 'Halvferdig' })
+  openArtifact(stores, 'artifact-design')
+  expect(writing.getState()).toMatchObject({ leaving: true, document: { content: 'Halvferdig' } })
+  writing.getState().leave()
+  await expect.poll(shown).toBe('artifact-design')
 })
 
 test('a half-written page waits for its account, and is gone once that has signed out', async () => {
