@@ -4,7 +4,7 @@ import { isCalling, type VoicePhase } from '../../../chat-core/assistant/voice/s
 import {
   classes, ErrorLine, keyLevelContext, LiveText, PillButton, Pressable, useFocusInside, useFocusKept, useKeys,
 } from '../../kit/index.ts'
-import { useAssistant, useStores } from '../../stores.tsx'
+import { useAssistant, useChat, useStores } from '../../stores.tsx'
 import { DraftApprovalCard } from './DraftApprovalCard.tsx'
 import { Rows } from './Rows.tsx'
 import styles from './panel.module.css'
@@ -35,6 +35,8 @@ function AssistantLauncher() {
     <Pressable
       className={classes(styles.launcher, isStreaming && styles.busy)}
       aria-label={isMinimized ? 'Gjenopprett Nuvra' : 'Åpne Nuvra'}
+      // A half-written message keeps the focus, so that closing the panel leads back to it.
+      onMouseDown={event => event.preventDefault()}
       onPress={voice.getState().openPanel}
     >
       {isStreaming ? 'Nuvra · Jobber' : 'Nuvra'}
@@ -144,9 +146,13 @@ function LevelDot({ isOn }: { isOn: boolean }) {
   return <span className={classes(styles.dot, isOn && styles.on)} style={{ width: size, height: size }} />
 }
 
+/** Where the person is. The context has short names of companies and pages, which mean nothing to people. */
 function ContextLine() {
-  const place = useAssistant(({ context }) =>
-    [context.companyLabel || context.client, context.title || context.path].filter(Boolean).join(' · '))
+  const { assistantNavigation } = useStores()
+  const { client, companyLabel, path, title } = useAssistant(state => state.context)
+  const company = useChat(({ companies }) => companies.find(({ slug }) => slug === client)?.name)
+  const page = assistantNavigation.navigationDestinations().find(({ id }) => id === title)?.label
+  const place = [companyLabel || company || client, page || title || path].filter(Boolean).join(' · ')
   return <p className={styles.context}>{place}</p>
 }
 
