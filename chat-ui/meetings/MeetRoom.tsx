@@ -62,10 +62,9 @@ export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
     onTranscription: inCall.onTranscription,
     onLeft: inCall.onParticipantLeft,
     onGone(how) {
-      if (how === 'failed') return leave('Fikk ikke kontakt med møtet. Prøv igjen, eller åpne møtet i nettleseren.')
       // The server closes the room before it says that the meeting has ended.
       if (exit.current === 'ending') exit.current = 'gone'
-      else leave(droppedText)
+      else leave(how === 'failed' ? noContactText : droppedText)
     },
     onMediaError: device => showNotice(startTexts[device]),
   })
@@ -78,6 +77,7 @@ export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
   return <Room {...{ meeting, room, inCall, notice, showNotice, end }} leave={() => leave()} />
 }
 
+const noContactText = 'Fikk ikke kontakt med møtet. Prøv igjen, eller åpne møtet i nettleseren.'
 const droppedText = 'Forbindelsen til møtet falt.'
 
 const startTexts = {
