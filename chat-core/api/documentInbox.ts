@@ -195,7 +195,12 @@ export async function runDocumentCommand(
   }
   if (!company) throw new Error(noInboxCompanyText)
   const request = { company, type, payload, idempotency_key: `${type}:${newUuid()}`, run: true } as const
-  const { command } = await submitCommand(client, request, { signal })
+  const submit = () => submitCommand(client, request, { signal })
+  const { command } = await submit().catch(error => {
+    // Without an answer nobody knows whether it arrived. Sent again under its key, it is the same command.
+    if (error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)) return submit()
+    throw error
+  })
   const last = await followCommand(client, company, command, { reads: 10, everyMs: 1200, signal })
   return last?.status ?? 'pending'
 }

@@ -78,6 +78,8 @@ describe('the open document', () => {
     await get().open(first!.document_id)
     await get().loadHistory()
     get().write('Kom to ganger')
+    // The work is done, and its answer gets lost.
+    office.workspace.faults.add({ path: '/api/commands', cut: true, times: 1 })
     await get().act('archive')
     expect(get().note).toBe('')
     expect(get().notice).toEqual({ text: 'Dokumentet er arkivert uten behandling.', tone: 'info' })
