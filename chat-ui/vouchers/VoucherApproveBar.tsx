@@ -11,9 +11,10 @@ const noticeTones = { ok: 'green', error: 'red', info: 'blue' } as const
 export function VoucherApproveBar({ card: { doc, primary_action: action, status } }: { card: VoucherCard }) {
   const { vouchers } = useStores()
   const isApproving = useVouchers(state => state.approving)
-  const notice = useVouchers(state => state.notice)
-  const openOnWeb = useOpenVoucherOnWeb()
   const isPosted = status === 'bokfort'
+  // The books know better than a lost answer.
+  const notice = useVouchers(state => (isPosted && state.notice?.tone === 'error' ? null : state.notice))
+  const openOnWeb = useOpenVoucherOnWeb()
   const label = isApproving ? 'Venter på Visma …' : isPosted ? 'Bokført' : action?.label || 'Godkjenn'
   return (
     <footer className={styles.bar}>
