@@ -46,6 +46,10 @@ test('people sign in through the browser, keep apart, and links find the app in 
   for (const person of [ingrid!, jonas!]) {
     expect(await ask(again.page, person, '/api/auth/session')).toMatchObject({ user: { email: person.email } })
   }
+  const elsewhere = 'https://prod.zelto.localhost/meldinger?doc=solbakken:1'
+  await write(again.page, elsewhere)
+  await again.page.getByRole('link', { name: elsewhere }).click()
+  await expect.poll(async () => (await systemBrowser(again)).url()).toBe(elsewhere)
   // What a stranger's link carries must not sign anybody in, nor reach the log.
   await launchAgain(again, 'vaduzuzev://auth/#t=hemmelig-1&n=authjs.session-token&s=x')
   await launchAgain(again, 'vaduzuzev://ukjent/#t=hemmelig-2')
