@@ -10,9 +10,10 @@ export function BankNoticeBanner({ text, tone }: BankNotice) {
 
 /** Stands above every view: whether the bank still tells the company anything, and what went wrong. */
 export function BankConnectionNote() {
-  const connection = useBank(state => bankConnectionState(state.summary))
+  // Until the bank has answered, nobody knows.
+  const connection = useBank(({ summary }) => summary && bankConnectionState(summary))
   const error = useBank(state => state.error)
-  const text = bankConnectionTexts[connection]
+  const text = connection && bankConnectionTexts[connection]
   return (
     <>
       {text && <BankNoticeBanner text={text} tone={connection === 'unconfigured' ? 'error' : 'info'} />}
