@@ -143,7 +143,8 @@ function ProductFacetChips() {
   const items = useArtifacts(state => state.items)
   const chosen = useArtifacts(state => state.preferences.product)
   const facets = useMemo(() => productFacets(items), [items])
-  if (facets.length < 2) return null
+  // A choice of another day must be possible to take back.
+  if (facets.length < 2 && !chosen) return null
   const choose = (product: string | null) => artifacts.getState().setPreferences({ product })
   const chip = (key: string | null, label: string, count: number) => (
     <FilterChip

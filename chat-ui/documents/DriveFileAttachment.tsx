@@ -27,9 +27,12 @@ export function DriveFileAttachment({ fileId, mine }: { fileId: string | null | 
     : isUnavailable
       ? [documentUnavailableText, 'Du har ikke tilgang til dette dokumentet.']
       : hasFailed ? ['Kunne ikke hente dokumentet', 'Trykk for å prøve igjen'] : ['Dokument', 'Henter …']
+  const isArtifact = file ? isArtifactFile(file) : false
   const content = (
     <>
-      <span className={styles.cardIcon}><Icon name={isUnavailable ? 'lock' : 'file'} size={18} /></span>
+      <span className={styles.cardIcon}>
+        <Icon name={isUnavailable ? 'lock' : isArtifact ? 'artifact' : 'file'} size={18} />
+      </span>
       <span className={styles.words}>
         <Text as="div" lines={1} weight="600" size="secondary">{title}</Text>
         <Text as="div" lines={1} size="meta" tone="muted">{subtitle}</Text>
@@ -45,7 +48,7 @@ export function DriveFileAttachment({ fileId, mine }: { fileId: string | null | 
       aria-label={file ? `Åpne ${title}` : undefined}
       onPress={() => {
         void driveCards.getState().load(fileId, { force: true })
-        if (file) (isArtifactFile(file) ? openArtifact : openDriveFile)(stores, fileId)
+        if (file) (isArtifact ? openArtifact : openDriveFile)(stores, fileId)
       }}
     >
       {content}

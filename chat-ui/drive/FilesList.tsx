@@ -1,5 +1,7 @@
 import { useCallback, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { useStore } from 'zustand'
 import type { DriveFile } from '../../chat-core/api/driveRecords.ts'
+import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
 import { EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, walkRows } from '../kit/index.ts'
 import { useDrive, useStores } from '../stores.tsx'
 import styles from './drive.module.css'
@@ -37,13 +39,16 @@ function ListError() {
 }
 
 function NoRows() {
-  const { drive } = useStores()
+  const { drive, driveSort } = useStores()
+  const isFiltered = useStore(driveSort, state => hasDriveFilters(state.filters))
   const hasNoRooms = useDrive(state => state.spacesLoaded && state.spaces.length === 0)
   const hasFailed = useDrive(state => state.spacesError !== null)
   const isLoading = useDrive(state => (state.loading && !state.loaded) || state.loadingSpaces)
   const busy = useDrive(state => state.busy)
   const error = useDrive(state => state.error)
   const text = useDrive(state => {
+    // Nobody shall take a room for empty, or their documents for gone.
+    if (isFiltered) return 'Ingen filer eller mapper passer søket.'
     if (state.trashed) return 'Papirkurven er tom.'
     return state.query.trim()
       ? 'Ingen filer eller mapper passer søket.'

@@ -24,12 +24,10 @@ const validities = [
 export function PublicTab({ sharing }: { sharing: PageSharingStore }) {
   const isAllowed = useStore(sharing, mayShare)
   const links = useStore(sharing, state => state.links)
-  const busy = useStore(sharing, state => state.busy)
-  const hasFailed = useStore(sharing, state => state.error !== '')
-  const mustAsk = isAllowed && !links && !busy && !hasFailed
   useEffect(() => {
-    if (mustAsk) void sharing.getState().loadLinks()
-  }, [sharing, mustAsk])
+    const state = sharing.getState()
+    if (mayShare(state) && !state.links) void state.loadLinks()
+  }, [sharing])
   const active = links && activeLink(links)
   const old = links?.filter(link => link !== active) ?? []
   return (

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { PickedFile } from '../../../chat-core/api/types.ts'
+import { hasDriveFilters } from '../../../chat-core/drive/sorting.ts'
 import { watchSpaceChanges } from '../../../chat-core/drive/spaceChanges.ts'
 import { currentFolderId, selectedSpace } from '../../../chat-core/drive/state.ts'
 import { mayHaveThumbnail } from '../../../chat-core/drive/thumbnails.ts'
@@ -102,7 +103,8 @@ function Above({ isList, runVerb }: { isList: boolean; runVerb: RunFileVerb }) {
 }
 
 function EmptyList() {
-  const { drive, driveViews } = useStores()
+  const { drive, driveSort, driveViews } = useStores()
+  const isFiltered = useStore(driveSort, state => hasDriveFilters(state.filters))
   const error = useShownList(list => list.error)
   const isLoading = useShownList(list => list.loading && !list.loaded)
   const areRoomsLoading = useDrive(state => state.loadingSpaces)
@@ -120,7 +122,7 @@ function EmptyList() {
       </div>
     )
   }
-  return <EmptyText text={emptyListText({ view, viewQuery, trashed, roomQuery })} loading={isLoading || areRoomsLoading} />
+  return <EmptyText text={emptyListText({ view, viewQuery, trashed, roomQuery, isFiltered })} loading={isLoading || areRoomsLoading} />
 }
 
 function NoRooms() {

@@ -1,11 +1,12 @@
 import { SHORTEST_DRIVE_QUERY, type DriveView } from '../../../chat-core/drive/views.ts'
 
 /** Why a list has no rows. */
-export function emptyListText({ view, viewQuery, trashed, roomQuery }: {
+export function emptyListText({ view, viewQuery, trashed, roomQuery, isFiltered }: {
   view: DriveView | null
   viewQuery: string
   trashed: boolean
   roomQuery: string
+  isFiltered: boolean
 }): string {
   const wanted = viewQuery.trim()
   switch (view) {
@@ -20,6 +21,8 @@ export function emptyListText({ view, viewQuery, trashed, roomQuery }: {
         ? 'Skriv minst to tegn for å søke i alle rom.'
         : `Ingen treff på «${wanted}» i noen rom.`
   }
+  // Nobody shall take a folder for empty, or their documents for gone.
+  if (isFiltered) return 'Ingen filer eller mapper passer søket.'
   if (trashed) return 'Papirkurven er tom.'
   if (roomQuery.trim()) return 'Ingen filer eller mapper passer søket.'
   return 'Mappen er tom. Slipp filer her, eller trykk «Last opp».'
