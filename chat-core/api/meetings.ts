@@ -49,6 +49,15 @@ export type MeetingInvite = {
   revoked_at?: string | null
 }
 
+/** Without numbers the link serves once, within a week. */
+export type NewInvite = {
+  displayName?: string
+  email?: string
+  expiresInHours?: number
+  /** 0: as often as wanted. */
+  maxUses?: number
+}
+
 export type NewRoom = { title?: string; guestPolicy?: GuestPolicy; scheduledStart?: string }
 
 export type RoomAnswer = {
@@ -124,10 +133,15 @@ export async function createMeetingInvite(
   client: ApiClient,
   company: string,
   code: string,
-  displayName: string,
+  { displayName, email, expiresInHours, maxUses }: NewInvite,
 ): Promise<{ invite: MeetingInvite; path: string }> {
   const [call, options] = scoped(client, company)
-  const body = displayName ? { display_name: displayName } : {}
+  const body = {
+    display_name: displayName || undefined,
+    email: email || undefined,
+    expires_in_hours: expiresInHours,
+    max_uses: maxUses,
+  }
   const answer = await call.post<{ invite?: unknown; path?: unknown } | null>(`${pathOf(code)}/invites`, body, options)
   if (!isInvite(answer?.invite) || typeof answer.path !== 'string') throw emptyAnswer('invite')
   return { invite: answer.invite, path: answer.path }

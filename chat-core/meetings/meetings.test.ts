@@ -192,7 +192,7 @@ test('a guest comes back to the lobby once when the decision was refused, and ne
   await meetings.getState().poll()
   expect(lobby()).toEqual([])
 
-  const link = await meetings.getState().mintInvite(' Ola ')
+  const link = await meetings.getState().mintInvite({ displayName: 'Ola', maxUses: 0 })
   expect(link).toMatch(`/mote/${code}#i=`)
   expect(meetings.getState().invites).toMatchObject([{ display_name: 'Ola' }])
   // Another meeting in the same window offers nothing of this one.

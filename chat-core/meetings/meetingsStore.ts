@@ -2,8 +2,8 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import {
   createMeetingInvite, createMeetingRoom, decideLobbyGuest, endMeetingRoom, fetchMeetingInvites, fetchMeetingRoom,
   fetchMeetingRooms, joinMeetingRoom, meetingLink, postTranscriptPolicy, revokeMeetingInvite,
-  type LobbyDecision, type LobbyGuest, type MeetingInvite, type MeetingJoin, type MeetingRole, type NewRoom,
-  type RoomRow,
+  type LobbyDecision, type LobbyGuest, type MeetingInvite, type MeetingJoin, type MeetingRole, type NewInvite,
+  type NewRoom, type RoomRow,
 } from '../api/meetings.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { keepSame } from '../values.ts'
@@ -66,7 +66,7 @@ export type MeetingsState = {
   inviteLink(): string
   loadInvites(): Promise<void>
   /** Makes a link for one guest and answers it. Rejects with a text for the person. */
-  mintInvite(displayName?: string): Promise<string>
+  mintInvite(guest?: NewInvite): Promise<string>
   revokeInvite(inviteId: string): Promise<void>
   clearFreshInvite(): void
   clearError(): void
@@ -213,12 +213,12 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
         if (invites && isSameMeeting(get().active, meeting)) set({ invites })
       },
 
-      async mintInvite(displayName = '') {
+      async mintInvite(guest = {}) {
         const { active: meeting } = get()
         const { session } = account.getState()
         if (!meeting || !session) throw new Error('Ikke i et møte')
         const { company, code } = meeting
-        const { invite, path } = await createMeetingInvite(client(), company, code, displayName.trim())
+        const { invite, path } = await createMeetingInvite(client(), company, code, guest)
         const { invite_id: inviteId } = invite
         const link = session.baseUrl.replace(/\/+$/, '') + path
         if (isSameMeeting(get().active, meeting)) {

@@ -23,7 +23,7 @@ export function InviteLinksPanel({ onShare, onClose }: { onShare: (link: string)
     setBusy(true)
     setError('')
     try {
-      const link = await meetings.getState().mintInvite(name)
+      const link = await meetings.getState().mintInvite({ displayName: name.trim() })
       setName('')
       onShare(link)
     } catch (failure) {
