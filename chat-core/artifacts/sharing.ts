@@ -78,7 +78,9 @@ export function createPageSharing(chat: ChatStore, { file, space }: OpenArtifact
       set({ links })
       const active = activeLink(links)
       if (!active || get().address?.linkId === active.link_id) return
-      const url = active.can_copy === false ? null : await session.publicLinkUrl(active.link_id)
+      const url = active.can_copy === false ? null : await session.publicLinkUrl(active.link_id).catch(error => {
+        throw new Error(failureText(error, 'Kunne ikke hente lenken.'))
+      })
       set({ address: { linkId: active.link_id, url } })
     }
 
