@@ -6,6 +6,7 @@ import { useHost, type PortalHost } from '../host.tsx'
 import { PrimaryPillButton, Pressable } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
+import { ThemeProvider } from '../theme/index.ts'
 import styles from './PortalScreen.module.css'
 
 /** The partner's portal. The desktop lays its page over the place that this screen keeps free for it. */
@@ -28,18 +29,21 @@ function Panel({ portal }: { portal: PortalHost }) {
         Marivent kundeservice har egen konto og eget selskapsvalg. Valget der gjelder bare Marivent og endrer ikke
         selskapet i Zelto Chat.
       </p>
-      <section className={styles.panel} aria-label="Marivent">
-        <header className={styles.header}>
-          <div>
-            <h1 className={styles.name}>Marivent</h1>
-            <p className={styles.about}>Spør med tekst eller stemme · utfør oppgaver</p>
+      {/* The portal is light, whatever the app is. */}
+      <ThemeProvider force="light">
+        <section className={styles.panel} aria-label="Marivent">
+          <header className={styles.header}>
+            <div>
+              <h1 className={styles.name}>Marivent</h1>
+              <p className={styles.about}>Spør med tekst eller stemme · utfør oppgaver</p>
+            </div>
+            <Pressable className={styles.reload} aria-label="Last Marivent-chatten på nytt" onPress={remount}>↻</Pressable>
+          </header>
+          <div ref={place} className={styles.place} hidden={isCovered}>
+            {state.state !== 'ready' && <Status state={state} portal={portal} onRetry={remount} />}
           </div>
-          <Pressable className={styles.reload} aria-label="Last Marivent-chatten på nytt" onPress={remount}>↻</Pressable>
-        </header>
-        <div ref={place} className={styles.place} hidden={isCovered}>
-          {state.state !== 'ready' && <Status state={state} portal={portal} onRetry={remount} />}
-        </div>
-      </section>
+        </section>
+      </ThemeProvider>
     </div>
   )
 }
