@@ -25,6 +25,7 @@ async function openMail({ database = memoryDatabase(), me = INGRID } = {}) {
 
 const subjects = (mail: MailStore) => mail.getState().threads.map(thread => thread.subject)
 const unread = (mail: MailStore) => mail.getState().status?.unread_count
+const unreadByMailbox = (mail: MailStore) => mail.getState().accounts.map(account => account.unread_count)
 const findThread = (mail: MailStore, subject: string): MailThread =>
   mail.getState().threads.find(thread => thread.subject?.includes(subject))!
 const [MILL, HOTEL] = ['Leveringen av rugmel kommer torsdag', 'Re: Rundstykker til 40 gjester?']
@@ -61,13 +62,14 @@ test('archiving and taking it back at once reach the server in their order', asy
   await mail.getState().refresh()
   const before = unread(mail)
   workspace.faults.add({ path: '/messages/actions', delay: 50, times: 1 })
+  const mailboxes = unreadByMailbox(mail)
   const [archived, refreshed] = [mail.getState().act(mail.getState().threads, 'archive'), mail.getState().refresh()]
-  expect([subjects(mail), unread(mail)]).toEqual([[], 0])
+  expect([subjects(mail), unread(mail), unreadByMailbox(mail)]).toEqual([[], 0, mailboxes.map(() => 0)])
   const { message, undo } = mail.getState().notice!
   expect(message).toBe('2 samtaler arkivert')
   await undo!()
   await Promise.all([archived, refreshed])
-  expect([subjects(mail), unread(mail)]).toEqual([[MILL, HOTEL], before])
+  expect([subjects(mail), unread(mail), unreadByMailbox(mail)]).toEqual([[MILL, HOTEL], before, mailboxes])
   await mail.getState().refresh()
   expect([subjects(mail), unread(mail)]).toEqual([[MILL, HOTEL], before])
 })

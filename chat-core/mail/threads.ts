@@ -1,10 +1,11 @@
 import {
-  getMailAttachmentUrl, getMailThreadMessages, sendMailAction, type MailAction, type MailStatus, type MailThread,
+  getMailAttachmentUrl, getMailThreadMessages, sendMailAction, type MailAction, type MailThread,
 } from '../api/mail.ts'
+import { keepSame } from '../values.ts'
 import { inverseAction, leavesFolder, mailActionNotice, threadAfter, unreadChange } from './actions.ts'
 import { isUnreadMessage } from './folding.ts'
 import { listOf } from './list.ts'
-import type { ThreadActions } from './state.ts'
+import type { MailData, ThreadActions } from './state.ts'
 import { callerOf, type MailWorld } from './world.ts'
 
 /** The open thread, and what people do with threads. */
@@ -29,7 +30,8 @@ export function createThreads(world: MailWorld): ThreadActions {
         set({ messages, loadingThread: false })
         const unread = messages.filter(isUnreadMessage).map(message => message.email_id)
         if (unread.length === 0) return
-        set({ threads: changed([thread], 'read'), status: withUnread(get().status, -(thread.unread_count ?? 0)) })
+        const changeOf = (some: readonly MailThread[]) => unreadChange(some, 'read', get().folder)
+        set({ threads: changed([thread], 'read'), ...counted(get(), [thread], changeOf) })
         await world.changes().send(() => sendMailAction(client, 'read', unread))
       } catch {
         if (isOpen()) set({ loadingThread: false, threadError: 'Kunne ikke hente samtalen.' })
@@ -40,7 +42,7 @@ export function createThreads(world: MailWorld): ThreadActions {
 
     async act(threads, action) {
       if (threads.length === 0) return
-      const { activeThread, folder, messages, status, threads: before } = get()
+      const { activeThread, folder, messages, threads: before } = get()
       const { client, isCurrent } = callerOf(world)
       const list = listOf(get())
       const ids = new Set(threads.map(thread => thread.thread_id))
@@ -50,7 +52,7 @@ export function createThreads(world: MailWorld): ThreadActions {
           ? messages.map(message => message.email_id)
           : [thread.latest_email_id])
       const leaves = leavesFolder(action, folder)
-      const change = unreadChange(threads, action, folder)
+      const changeOf = (some: readonly MailThread[]) => unreadChange(some, action, folder)
       const isActive = activeThread !== null && ids.has(activeThread.thread_id)
 
       async function tell(what: MailAction): Promise<void> {
@@ -59,7 +61,7 @@ export function createThreads(world: MailWorld): ThreadActions {
       }
 
       async function undo(): Promise<void> {
-        set({ status: withUnread(get().status, -change), notice: null })
+        set({ ...counted(get(), threads, some => -changeOf(some)), notice: null })
         if (!leaves) set({ threads: changed(threads, inverseAction[action]) })
         else if (listOf(get()) === list) set({ threads: putBack(get().threads, places) })
         await tell(inverseAction[action])
@@ -72,7 +74,7 @@ export function createThreads(world: MailWorld): ThreadActions {
           ? { activeThread: null, messages: [] }
           : { activeThread: threadAfter(activeThread, action, now()) })),
         selected: [],
-        status: withUnread(status, change),
+        ...counted(get(), threads, changeOf),
         ...(message && { notice: { message, undo } }),
       })
       await tell(action)
@@ -87,8 +89,18 @@ export function createThreads(world: MailWorld): ThreadActions {
   }
 }
 
-const withUnread = (status: MailStatus | null, change: number): MailStatus | null =>
-  status && { ...status, unread_count: Math.max(0, (status.unread_count ?? 0) + change) }
+/** How much is unread, in all and in each mailbox, after something was done with these threads. */
+function counted(
+  { accounts, status }: MailData, threads: readonly MailThread[], changeOf: (threads: readonly MailThread[]) => number,
+): Pick<MailData, 'accounts' | 'status'> {
+  const after = <Counted extends { unread_count?: number }>(last: Counted, some: readonly MailThread[]): Counted =>
+    ({ ...last, unread_count: Math.max(0, (last.unread_count ?? 0) + changeOf(some)) })
+  return {
+    status: status && after(status, threads),
+    accounts: keepSame(accounts, accounts.map(account =>
+      after(account, threads.filter(thread => thread.connection_id === account.connection_id)))),
+  }
+}
 
 /** Each at its old place, or at the end when the list has grown shorter. */
 function putBack(threads: readonly MailThread[], places: readonly { thread: MailThread; at: number }[]): MailThread[] {
