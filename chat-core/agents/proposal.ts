@@ -1,5 +1,6 @@
 import type { Conversation, Message } from '../api/types.ts'
 import { cutText } from '../text/cutting.ts'
+import { quotedText } from '../text/markup.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 
 /** The first fields of a new agent. */
@@ -19,9 +20,9 @@ export function referenceNumbersIn(text: string): string[] {
 
 /** An agent that follows what a message is about. */
 export function followUpAgentProposal(message: Message, conversation: Conversation): AgentProposal {
-  const text = message.body.trim().replaceAll(/\s+/g, ' ')
+  const text = quotedText(message.body).trim().replaceAll(/\s+/g, ' ')
   const quote = text.length > MOST_OF_QUOTE ? `${cutText(text, MOST_OF_QUOTE)}…` : text
-  const numbers = referenceNumbersIn(text)
+  const numbers = referenceNumbersIn(message.body)
   const sender = displayNameFromEmail(message.sender_email) || 'noen'
   const place = conversation.display_title || conversation.title || 'samtalen'
   return {

@@ -47,9 +47,9 @@ export type Overlay =
   | { kind: 'createCompany' }
   /** All slides of a report that a card only names. */
   | { kind: 'report'; report: Presentation }
-  /** Asks before unsent messages go with the account. */
   /** Pictures of a post of the company feed. */
   | { kind: 'pictures'; pictures: readonly FeedFile[]; index: number }
+  /** Asks before unsent messages go with the account. */
   | { kind: 'signOut' }
 
 /** The props of the component that draws an overlay: what it was shown with, and how it goes away. */

@@ -7,6 +7,7 @@ import type { TaskAction } from '../cards/actions.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { cutText } from '../text/cutting.ts'
+import { quotedText } from '../text/markup.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 
 /** What a card knows of the task that its button makes. */
@@ -59,7 +60,7 @@ const noAnswerText = 'Fikk ikke svar fra serveren. Oppgaven kan være opprettet 
 
 /** One line, without addresses. */
 function firstTitle({ body }: Message, { taskTitle }: TaskSeed): string {
-  const text = taskTitle || body.replaceAll(/(?<!\S)https?:\/\/\S+/g, '')
+  const text = taskTitle || quotedText(body).replaceAll(/(?<!\S)https?:\/\/\S+/g, '')
   return cutText(text.replaceAll(/\s+/g, ' ').trim(), MOST_OF_TITLE)
 }
 

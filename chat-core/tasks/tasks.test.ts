@@ -29,6 +29,7 @@ test('the title is the message on one line, without its links', async () => {
   const { begin } = await open()
   expect(begin('Kan du ta\nden? https://a.example/x').title).toBe('Kan du ta den?')
   expect(begin('https://a.example/x').title).toBe('')
+  expect(begin('Vi er på nett!\n```kort\n{ "socialPost": {} }\n```').title).toBe('Vi er på nett! · Kort')
   expect(begin('brød '.repeat(100)).title).toHaveLength(120)
   expect(begin('Noe annet', { taskTitle: 'Ring kunden' }).title).toBe('Ring kunden')
 })

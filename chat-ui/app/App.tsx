@@ -19,7 +19,6 @@ import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
 import { useAssistant, useCases, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
-import { RecordingBar } from '../uploads/RecordingBar.tsx'
 import styles from './App.module.css'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
@@ -66,7 +65,6 @@ export function App({ signIn, brand, keys, device }: {
       </BehindMeeting>
       <Wall><AssistantHost disabled={inMeeting} /></Wall>
       <Meetings />
-      <RecordingBar />
       <NoticeToast notices={notices} />
     </>
   )

@@ -13,6 +13,7 @@ import { MeetingBanner } from '../meetings/MeetingBanner.tsx'
 import { MeetingStoresProvider } from '../meetings/stores.tsx'
 import { useAppActive } from '../shell/activity.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { RecordingBar } from '../uploads/RecordingBar.tsx'
 import { later } from './later.tsx'
 import styles from './Meetings.module.css'
 import { Wall } from './Wall.tsx'
@@ -28,13 +29,16 @@ export function BehindMeeting({ children }: { children: ReactNode }) {
   return <div className={useInMeeting() ? styles.behind : styles.plain}>{children}</div>
 }
 
-/** Calls that come in, and the meeting that the person is in, above everything else. */
+/** The meeting that the person is in, above everything else, and over it what must be seen in any case. */
 export function Meetings() {
   const inMeeting = useInMeeting()
   return (
     <>
       {inMeeting && <Wall><MeetingOverlay /></Wall>}
-      <IncomingCalls />
+      <div className={styles.notices}>
+        <RecordingBar />
+        <IncomingCalls />
+      </div>
       <Ringback />
     </>
   )
@@ -124,7 +128,7 @@ function IncomingCalls() {
     setBusy(false)
   }
   return (
-    <div className={styles.calls}>
+    <>
       {call && (
         <IncomingCallCard
           key={call.code}
@@ -143,7 +147,7 @@ function IncomingCalls() {
           </Pressable>
         </div>
       )}
-    </div>
+    </>
   )
 }
 

@@ -5,7 +5,7 @@ import { sameConversation } from '../../chat-core/chat/accountChange.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSavedMessages } from '../../chat-core/chat/savedMessages.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
-import { plainTextOfMarkup } from '../../chat-core/text/markup.ts'
+import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
   EmptyText, ErrorLine, IconButton, moveFocus, ScrollArea, SearchField, Text, useFocusInside, useKeys,
@@ -92,7 +92,7 @@ function Quote({ messages }: { messages: readonly Message[] }) {
   const { attachments, body, sender_email: sender } = messages[0]!
   const text = messages.length > 1
     ? `${messages.length} meldinger`
-    : plainTextOfMarkup(body) || (attachments?.length ? '📎 Vedlegg' : '')
+    : messagePreviewText(body) || (attachments?.length ? '📎 Vedlegg' : '')
   return (
     <blockquote className={styles.quote}>
       <Text as="div" lines={1} size="meta" weight="600" tone="accent">{displayNameFromEmail(sender)}</Text>

@@ -4,7 +4,8 @@ import { canTakeFocus, controlOfNextRow, controlsIn, placeLeft, placesOf, type P
 /**
  * A press can take away the very control that was pressed, or switch it off while it works. The engine then leaves the
  * focus nowhere, and a screen reader drops out of the dialog. This hands it on, once for the whole page: to what took
- * the control's place, else to the nearest heading. What a screen does by itself goes first.
+ * the control's place, else to the nearest heading. What a screen does by itself goes first. When what came over the
+ * page goes, such as a call, the focus returns to where it was.
  */
 export function useLostFocus(): void {
   useEffect(watchLostFocus, [])
@@ -26,11 +27,17 @@ const settleMs = 20
 /** A button that is switched off while it works is mostly back by then. */
 const patienceMs = 400
 
+/** What stands in none of them lies over the page for a while. */
+const sections = 'main, nav, section, header, aside, [role=dialog], [role=alertdialog], [role=menu]'
+const keptPlaces = 8
+
 function watchLostFocus(): () => void {
   let loss: Loss | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Names of the controls that led away from what a box held: the way back ends at them. */
   const ways = new WeakMap<Element, string>()
+  /** What had the focus last, the newest at the end. */
+  let recent: WeakRef<HTMLElement>[] = []
   const observer = new MutationObserver(records => {
     note(records)
     lookIn(settleMs)
@@ -49,6 +56,10 @@ function watchLostFocus(): () => void {
     clearTimeout(timer)
     observer.disconnect()
   }
+  function remember({ target }: FocusEvent) {
+    if (target instanceof HTMLElement) recent = [...recent.slice(1 - keptPlaces), new WeakRef(target)]
+  }
+  const whereBefore = () => recent.map(place => place.deref()).findLast(place => place && canTakeFocus(place))
   function begin({ target, relatedTarget }: FocusEvent) {
     // The engine says the same when the focus goes nowhere, and just before it takes the element away.
     if (relatedTarget || !(target instanceof HTMLElement)) return
@@ -79,16 +90,20 @@ function watchLostFocus(): () => void {
       if (left > 0) return lookIn(left)
       if (standIn) return
     }
-    const next = successor(place, loss.added, way)
+    // A call or a notice came in between, and whoever was writing goes on there.
+    const next = (!control.isConnected && !place.box.closest(sections) && whereBefore())
+      || successor(place, loss.added, way)
     // Without one, it comes later.
     next?.focus({ preventScroll: true })
     if (control.isConnected) loss.standIn = next
     else if (next) stop()
   }
 
+  document.addEventListener('focusin', remember)
   document.addEventListener('focusout', begin)
   return () => {
     stop()
+    document.removeEventListener('focusin', remember)
     document.removeEventListener('focusout', begin)
   }
 }

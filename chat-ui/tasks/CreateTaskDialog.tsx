@@ -5,6 +5,7 @@ import { DIRECT, findRow } from '../../chat-core/chat/rows.ts'
 import { canExportMessage, mayBeSecure } from '../../chat-core/secure/conversations.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { beginTask, type BegunTask } from '../../chat-core/tasks/taskFromMessage.ts'
+import { quotedText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { CardEyebrow } from '../cards/pieces.tsx'
 import {
@@ -66,7 +67,7 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
             <Text as="h2" size="sectionTitle">Opprett oppgave</Text>
             <Text as="p" size="secondary" tone="muted">{about}</Text>
           </header>
-          <Text as="p" size="secondary" lines={3} className={styles.quote}>{seed?.description || message.body}</Text>
+          <Text as="p" size="secondary" lines={3} className={styles.quote}>{seed?.description || quotedText(message.body)}</Text>
           <TextField label="Tittel" aria-label="Oppgavetittel" autoFocus readOnly={busy} value={title} onChange={setTitle} />
           <LabeledChipGroup label="Ansvarlig">
             {assignees(conversation.participants).map(({ email, name }) => (
