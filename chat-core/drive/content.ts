@@ -7,15 +7,21 @@ import { loadDocumentBlob, type LoadedDocument, type LoadOptions } from '../docu
 
 type VersionOption = { versionId?: string | null }
 
+const load = (chat: ChatStore, fileId: string, { versionId, ...options }: LoadOptions & VersionOption) =>
+  loadDocumentBlob(
+    chat,
+    client => getFileContent(client, fileId, { versionId, download: options.download, signal: options.signal }),
+    options,
+  )
+
 /** Rejects with a text for the person. */
 export async function loadDriveDocument(
   chat: ChatStore,
   fileId: string,
-  { versionId, ...options }: LoadOptions & VersionOption = {},
+  options: LoadOptions & VersionOption = {},
 ): Promise<LoadedDocument> {
-  const { download, signal } = options
   try {
-    return await loadDocumentBlob(chat, client => getFileContent(client, fileId, { versionId, download, signal }), options)
+    return await load(chat, fileId, options)
   } catch (error) {
     if (!(error instanceof ZeltoHttpError)) throw error
     throw new Error(driveErrorText(error, 'Kunne ikke hente dokumentet.'), { cause: error })
@@ -25,14 +31,17 @@ export async function loadDriveDocument(
 /** The engine reads the bytes behind the address when it gets round to it. */
 const SAVE_MS = 10_000
 
-/** Hands the document to the folder for downloads. Answers when its bytes are here; rejects when they don't come. */
+/**
+ * Hands the document to the folder for downloads. Answers when its bytes are here; rejects with the
+ * failure when they don't come.
+ */
 export async function downloadDriveFile(
   chat: ChatStore,
   fileId: string,
   name: string,
   { versionId }: VersionOption = {},
 ): Promise<void> {
-  const { url, release } = await loadDriveDocument(chat, fileId, { versionId, download: true })
+  const { url, release } = await load(chat, fileId, { versionId, download: true })
   setTimeout(release, SAVE_MS)
   const link = document.createElement('a')
   link.href = url

@@ -65,6 +65,15 @@ test('what was trashed comes back with one press, also in a list across rooms', 
   await eventually(() => expect(listed()).toEqual(expect.arrayContaining(['en', 'to', 'tre'])))
 })
 
+test('a document that can\'t be saved to disk says why', async () => {
+  const { add, drive, ids, notice, workspace } = await openWorkspace()
+  await add('Lønnsliste')
+  await drive.getState().refresh()
+  office.workspace.faults.add({ path: '/content', status: 403, times: 1 })
+  await workspace.getState().runFileVerb('download', ids(), surface)
+  expect([drive.getState().actionError, notice()]).toEqual(['Du har ikke tilgang til dette i Filer.', null])
+})
+
 test('favourites of a mixed selection all become favourites', async () => {
   const { add, drive, ids, notice, workspace } = await openWorkspace()
   for (const title of ['en', 'to', 'tre']) await add(title)
