@@ -5,8 +5,8 @@ import type { RoomHandoff, SavedAccount } from '../../common/records.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
 import type { Platform, PlatformWindow, WebContents } from '../platform.ts'
-import { roomPageAllowed } from '../window/pageTrust.ts'
-import { placeWindow, readWindowState, trackWindow } from '../window/windowState.ts'
+import { keepToPage, roomPageAllowed } from '../window/pageTrust.ts'
+import { lastPlace, trackWindow } from '../window/windowState.ts'
 import { roomHandoff, roomSeat } from './roomSeat.ts'
 
 export type RoomWindow = ReturnType<typeof createRoomWindow>
@@ -50,9 +50,7 @@ export function createRoomWindow(options: {
 
   function createWindow(): PlatformWindow {
     const stateFile = join(profile, 'room-window-state.json')
-    const displays = [platform.screen.getPrimaryDisplay(), ...platform.screen.getAllDisplays()]
-    const areas = displays.map(display => display.workArea)
-    const { maximized, ...bounds } = placeWindow(readWindowState(stateFile), areas, DEFAULT_SIZE)
+    const { maximized, ...bounds } = lastPlace(stateFile, platform.screen, DEFAULT_SIZE)
     const window = new platform.Window({
       title: 'Møte · Zelto Chat',
       ...bounds,
@@ -76,23 +74,8 @@ export function createRoomWindow(options: {
     if (maximized) window.maximize()
     trackWindow(window, stateFile)
     window.once('ready-to-show', () => window.show())
-    guardPage(window.webContents)
+    keepToPage(window.webContents, url => roomPageAllowed(url, devServer), openExternal)
     return window
-  }
-
-  function guardPage(contents: WebContents): void {
-    contents.setWindowOpenHandler(({ url }) => {
-      openExternal(url)
-      return { action: 'deny' }
-    })
-    for (const move of ['will-navigate', 'will-redirect'] as const) {
-      contents.on(move, event => {
-        if (roomPageAllowed(event.url, devServer)) return
-        event.preventDefault()
-        openExternal(event.url)
-      })
-    }
-    contents.on('will-attach-webview', event => event.preventDefault())
   }
 
   async function load(window: PlatformWindow): Promise<boolean> {

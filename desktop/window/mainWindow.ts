@@ -12,8 +12,8 @@ import { windowBackground } from '../settings/appearance.ts'
 import { roundZoom, type PreferenceStore } from '../settings/preferences.ts'
 import type { Vault } from '../system/vault.ts'
 import { editContextMenu } from './contextMenu.ts'
-import { trustedRenderer } from './pageTrust.ts'
-import { MIN_BOUNDS, placeWindow, readWindowState, trackWindow } from './windowState.ts'
+import { keepToPage, trustedRenderer } from './pageTrust.ts'
+import { lastPlace, MIN_BOUNDS, trackWindow } from './windowState.ts'
 
 export type MainWindow = ReturnType<typeof createMainWindow>
 
@@ -45,9 +45,7 @@ export function createMainWindow(options: {
 
   function open(): PlatformWindow {
     const stateFile = join(profile, 'window-state.json')
-    const primary = platform.screen.getPrimaryDisplay().workArea
-    const displays = [primary, ...platform.screen.getAllDisplays().map(display => display.workArea)]
-    const { maximized, ...bounds } = placeWindow(readWindowState(stateFile), displays)
+    const { maximized, ...bounds } = lastPlace(stateFile, platform.screen)
     const opened = new platform.Window({
       title: 'Zelto Chat',
       ...bounds,
@@ -96,18 +94,7 @@ export function createMainWindow(options: {
   }
 
   function watchPage(contents: WebContents): void {
-    contents.setWindowOpenHandler(({ url }) => {
-      openLink(url)
-      return { action: 'deny' }
-    })
-    for (const move of ['will-navigate', 'will-redirect'] as const) {
-      contents.on(move, event => {
-        if (trustedRenderer(event.url, devServer)) return
-        event.preventDefault()
-        openLink(event.url)
-      })
-    }
-    contents.on('will-attach-webview', event => event.preventDefault())
+    keepToPage(contents, url => trustedRenderer(url, devServer), openLink)
     contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (!isMainFrame || isSameDocument) return
       stopDelivery()

@@ -1,5 +1,6 @@
 /** Which pages may speak to the desktop process, and what they may use of the machine. */
 import { APP_ORIGIN } from '../../common/bridge.ts'
+import type { WebContents } from '../platform.ts'
 import { isAppUrl } from '../policy.ts'
 
 /** Whether an address is the chat window's own page; `devServer` serves it in development runs. */
@@ -14,6 +15,26 @@ export function roomPageAllowed(raw: string, devServer: string | null): boolean 
   const { protocol, host, pathname, username, password } = new URL(raw)
   const origin = `${protocol}//${host}`
   return !username && !password && pathname === '/call.html' && (origin === APP_ORIGIN || origin === devServer)
+}
+
+/** Keeps a window to its own page. Every other address that it wants to show goes to `openElsewhere`. */
+export function keepToPage(
+  contents: WebContents,
+  isOwnPage: (url: string) => boolean,
+  openElsewhere: (url: string) => void,
+): void {
+  contents.setWindowOpenHandler(({ url }) => {
+    openElsewhere(url)
+    return { action: 'deny' }
+  })
+  for (const move of ['will-navigate', 'will-redirect'] as const) {
+    contents.on(move, event => {
+      if (isOwnPage(event.url)) return
+      event.preventDefault()
+      openElsewhere(event.url)
+    })
+  }
+  contents.on('will-attach-webview', event => event.preventDefault())
 }
 
 // What of the screen a page may capture, the person chooses each time.

@@ -1,6 +1,6 @@
 /** Remembers where a window was, and opens it there again while that display is still attached. */
 import { readFileSync } from 'node:fs'
-import type { PlatformWindow, Rectangle } from '../platform.ts'
+import type { Platform, PlatformWindow, Rectangle } from '../platform.ts'
 import { replaceFileSync } from '../replaceFile.ts'
 
 export type SavedWindowState = { bounds: Rectangle; maximized: boolean }
@@ -10,6 +10,16 @@ const DEFAULT_BOUNDS = { width: 1180, height: 780 }
 export const MIN_BOUNDS = { width: 420, height: 480 }
 /** How much of a window must lie on a display for it to be found again. */
 const VISIBLE = { width: 160, height: 80 }
+
+/** Where the window was that `file` remembers. */
+export function lastPlace(
+  file: string,
+  screen: Platform['screen'],
+  defaults?: { width: number; height: number },
+): WindowPlacement {
+  const displays = [screen.getPrimaryDisplay(), ...screen.getAllDisplays()].map(({ workArea }) => workArea)
+  return placeWindow(readWindowState(file), displays, defaults)
+}
 
 /** What the file holds, unchecked; null when there is nothing to read. */
 export function readWindowState(file: string): unknown {
