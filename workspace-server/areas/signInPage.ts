@@ -12,10 +12,7 @@ export function loginForm(state: string, problem: string): Markup {
   return html`<h1>Logg inn i Zelto Chat</h1>
     <form method="post" action="/app-login">
       <input type="hidden" name="state" value="${state}" />
-      <label>E-post <input name="email" type="email" autocomplete="username" required autofocus /></label>
-      <label>Passord <input name="password" type="password" autocomplete="current-password" required /></label>
-      ${problem ? html`<p role="alert">${problem}</p>` : ''}
-      <button>Logg inn</button>
+      ${credentials(problem)}
     </form>`
 }
 
@@ -24,13 +21,16 @@ export function askToSignIn(c: Call, problem = '', back = c.req.url.slice(new UR
   const form = html`<h1>Logg inn i Zelto</h1>
     <form method="post" action="/web-login">
       <input type="hidden" name="back" value="${back}" />
-      <label>E-post <input name="email" type="email" autocomplete="username" required autofocus /></label>
-      <label>Passord <input name="password" type="password" autocomplete="current-password" required /></label>
-      ${problem ? html`<p role="alert">${problem}</p>` : ''}
-      <button>Logg inn</button>
+      ${credentials(problem)}
     </form>`
   return page(c, form, 401)
 }
+
+const credentials = (problem: string) =>
+  html`<label>E-post <input name="email" type="email" autocomplete="username" required autofocus /></label>
+    <label>Passord <input name="password" type="password" autocomplete="current-password" required /></label>
+    ${problem ? html`<p role="alert">${problem}</p>` : ''}
+    <button>Logg inn</button>`
 
 /** Opens the app, which waits for this link. */
 export function handOff(name: string, link: string): Markup {
