@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import { adminSections } from '../../chat-core/admin/texts.ts'
-import { EmptyText, OptionChips } from '../kit/index.ts'
+import { EmptyText, ListScreen, OptionChips } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useAdmin, useStores } from '../stores.tsx'
@@ -25,21 +25,25 @@ export function SuperAdminScreen() {
   }, [admin, isAdmin, mustAsk])
 
   return (
-    <div className={styles.screen}>
-      {/* The list keeps its place while a person lies over it. */}
-      <div className={styles.list} inert={user !== null || accessUser !== null}>
-        <SectionTitleBar title="Superadmin" />
-        {isAdmin === false ? <EmptyText text="Denne delen er bare for super admin." /> : (
-          <>
-            <div className={styles.header}>
-              <OptionChips options={adminSections} value={section} onChange={admin.getState().setSection} />
-            </div>
-            {section === 'access' ? <PageAccessUserList /> : <ActivityLists key={section} section={section} />}
-          </>
-        )}
-      </div>
+    <ListScreen
+      className={styles.list}
+      isCovered={user !== null || accessUser !== null}
+      list={
+        <>
+          <SectionTitleBar title="Superadmin" />
+          {isAdmin === false ? <EmptyText text="Denne delen er bare for super admin." /> : (
+            <>
+              <div className={styles.header}>
+                <OptionChips options={adminSections} value={section} onChange={admin.getState().setSection} />
+              </div>
+              {section === 'access' ? <PageAccessUserList /> : <ActivityLists key={section} section={section} />}
+            </>
+          )}
+        </>
+      }
+    >
       {user !== null && <UserActivityView key={user} email={user} />}
       {accessUser !== null && <PageAccessEditor key={accessUser} email={accessUser} />}
-    </div>
+    </ListScreen>
   )
 }

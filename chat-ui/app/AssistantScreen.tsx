@@ -1,18 +1,16 @@
 import { AssistantConversationView } from '../assistant/AssistantConversationView.tsx'
 import { AssistantHome } from '../assistant/AssistantHome.tsx'
-import styles from '../assistant/assistant.module.css'
 import { ComposerInput } from '../composer/ComposerInput.tsx'
+import { ListScreen } from '../kit/index.ts'
 import { useAssistant, useStores } from '../stores.tsx'
 
 /** The assistant's section: the conversations, and over them the open one. */
 export function AssistantScreen() {
   const activeId = useAssistant(state => state.active?.id)
   return (
-    <div className={styles.screen}>
-      {/* It keeps its place while a conversation lies over it. */}
-      <div className={styles.home} inert={activeId !== undefined}><AssistantHome /></div>
+    <ListScreen list={<AssistantHome />} isCovered={activeId !== undefined}>
       {activeId !== undefined && <AssistantConversationView key={activeId} composer={<Composer />} />}
-    </div>
+    </ListScreen>
   )
 }
 

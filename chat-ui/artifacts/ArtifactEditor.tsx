@@ -1,11 +1,11 @@
-import { memo, useRef, useState, type ReactNode } from 'react'
+import { memo, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { ArtifactDocument, TaskStatus } from '../../chat-core/artifacts/document/types.ts'
 import type { PagePlace } from '../../chat-core/artifacts/pageSaving.ts'
 import { MOST_TASKS, type ArtifactWritingStore } from '../../chat-core/artifacts/writingStore.ts'
 import {
-  BackHeader, ConfirmDialog, ErrorLine, OptionChips, PillButton, PrimaryPillButton, ScrollArea, TextArea, TextField,
-  useFocusInside, useKeys,
+  BackHeader, ConfirmDialog, ErrorLine, OptionChips, Over, PillButton, PrimaryPillButton, ScrollArea, TextArea,
+  TextField,
 } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import { useStores } from '../stores.tsx'
@@ -28,12 +28,9 @@ export function ArtifactEditor() {
   const format = useStore(writing, state => state.document?.format)
   const { askToLeave, leave, save, stay, write } = writing.getState()
   const [begun] = useState(() => writing.getState().document!)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: askToLeave })
   const isPlan = format === 'plan'
   return (
-    <div ref={screen} className={styles.screen} tabIndex={-1}>
+    <Over onClose={askToLeave}>
       <BackHeader title={place.page ? 'Rediger artifact' : 'Ny artifact'} subtitle={placeText(place)} onBack={askToLeave} />
       <ScrollArea className={styles.scroller}>
         <fieldset className={styles.fields} disabled={isSaving}>
@@ -80,7 +77,7 @@ export function ArtifactEditor() {
           onClose={stay}
         />
       )}
-    </div>
+    </Over>
   )
 }
 

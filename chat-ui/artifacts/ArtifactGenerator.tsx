@@ -1,10 +1,10 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useStore } from 'zustand'
 import { USUAL_BRIEF_CHARS } from '../../chat-core/api/artifacts.ts'
 import { selectedFolder } from '../../chat-core/artifacts/state.ts'
 import {
-  BackHeader, ErrorLine, FilterChip, LabeledChipGroup, PillButton, PrimaryPillButton, RadioGroup, ScrollArea, Text,
-  TextArea, useFocusInside, useKeys,
+  BackHeader, ErrorLine, FilterChip, LabeledChipGroup, Over, PillButton, PrimaryPillButton, RadioGroup, ScrollArea,
+  Text, TextArea, useKeys,
 } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { placeText } from './ArtifactEditor.tsx'
@@ -15,12 +15,10 @@ import { GenerationProposal } from './GenerationProposal.tsx'
 export function ArtifactGenerator() {
   const { artifactGenerator } = useStores()
   const hasProposal = useStore(artifactGenerator, state => state.rounds.length > 0)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
   return (
-    <div ref={screen} className={styles.screen} tabIndex={-1}>
+    <Over>
       {hasProposal ? <GenerationProposal /> : <Description />}
-    </div>
+    </Over>
   )
 }
 

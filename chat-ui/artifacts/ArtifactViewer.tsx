@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { withCastReporter } from '../../chat-core/artifacts/casting.ts'
 import type { ArtifactDocument } from '../../chat-core/artifacts/document/types.ts'
@@ -12,7 +12,7 @@ import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { ArtifactFrame, noArtifactText } from '../documents/ArtifactFrame.tsx'
 import {
-  BackHeader, EmptyText, ErrorLine, LiveText, PillButton, PrimaryPillButton, ScrollArea, Spinner, Text, useFocusInside, useKeys,
+  BackHeader, EmptyText, ErrorLine, LiveText, Over, PillButton, PrimaryPillButton, ScrollArea, Spinner, Text,
   useWindowSize,
 } from '../kit/index.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
@@ -27,15 +27,12 @@ const ROOMY = 1000
 export function ArtifactViewer() {
   const { artifactCast, artifacts } = useStores()
   const active = useArtifacts(state => state.active)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: artifacts.getState().close })
   // A screen on the wall shows what somebody shows it, and nobody does any more.
   useEffect(() => () => artifactCast.getState().end(), [artifactCast])
   return (
-    <div ref={screen} className={styles.screen} tabIndex={-1}>
+    <Over onClose={artifacts.getState().close}>
       {active ? <OpenPage item={active} /> : <NoPage />}
-    </div>
+    </Over>
   )
 }
 

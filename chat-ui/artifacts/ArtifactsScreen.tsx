@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
+import { ListScreen } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
 import { ArtifactEditor } from './ArtifactEditor.tsx'
@@ -25,18 +26,14 @@ export function ArtifactsScreen() {
     return id ? openShared(id) : refresh()
   })
   return (
-    <div className={styles.screen}>
-      {/* It keeps its place, search and choices while a page lies over it. */}
-      <div className={styles.library} inert={activeId !== null || isWriting || isGenerating}>
-        {hasLookedBack && <LibraryList />}
-      </div>
+    <ListScreen list={hasLookedBack && <LibraryList />} isCovered={activeId !== null || isWriting || isGenerating}>
       {activeId !== null && (
         <div className={styles.viewer} inert={isWriting || isGenerating}><ArtifactViewer key={activeId} /></div>
       )}
       {isGenerating && <ArtifactGenerator />}
       {isWriting && <ArtifactEditor />}
       <Sharing />
-    </div>
+    </ListScreen>
   )
 }
 

@@ -1,9 +1,9 @@
-import { useCallback, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
+import { useCallback, useMemo, useRef, useState } from 'react'
 import { Virtualizer } from 'virtua'
 import { cardColumns, filterLibraryItems } from '../../chat-core/artifacts/browsing.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
 import { libraryErrorPlacement, selectedFolder } from '../../chat-core/artifacts/state.ts'
-import { EmptyText, ScrollArea, useWindowSize, walkRows } from '../kit/index.ts'
+import { EmptyText, ScrollArea, useHeight, useWindowSize, walkRows } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import { ArtifactCard } from './ArtifactCard.tsx'
@@ -110,15 +110,3 @@ function NoPages({ query }: { query: string }) {
 
 const inLines = (items: readonly LibraryItem[], columns: number): LibraryItem[][] =>
   Array.from({ length: Math.ceil(items.length / columns) }, (_, line) => items.slice(line * columns, (line + 1) * columns))
-
-function useHeight(element: RefObject<HTMLElement | null>): number {
-  const [height, setHeight] = useState(0)
-  useLayoutEffect(() => {
-    const measured = element.current
-    if (!measured) return
-    const observer = new ResizeObserver(() => setHeight(measured.offsetHeight))
-    observer.observe(measured)
-    return () => observer.disconnect()
-  }, [element])
-  return height
-}

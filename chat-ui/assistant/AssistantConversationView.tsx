@@ -4,7 +4,7 @@ import type { AssistantState } from '../../chat-core/assistant/state.ts'
 import { useEachFrame } from '../eachFrame.ts'
 import { Icon } from '../icons/index.ts'
 import {
-  BackHeader, ErrorLine, LiveText, PillButton, ScrollArea, Spinner, useFocusInside, useFocusKept, useKeys, VirtualList,
+  BackHeader, ErrorLine, LiveText, Over, PillButton, ScrollArea, Spinner, useFocusKept, VirtualList,
 } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
@@ -21,8 +21,6 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
   const history = useAssistant(state => state.history)
   const id = useAssistant(state => state.active?.id)
   const screen = useRef<HTMLElement>(null)
-  useFocusInside(screen)
-  useKeys({ Escape: () => assistant.getState().close() })
   const openAgain = () => id !== undefined && assistant.getState().open(id)
   useReload(() => (history === 'failed' ? openAgain() : assistant.getState().renew()))
   const isActive = useAppActive()
@@ -30,7 +28,12 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
     if (isActive) void assistant.getState().renew()
   }, [assistant, isActive])
   return (
-    <section ref={screen} className={styles.over} aria-label="Samtale med Nuvra" tabIndex={-1}>
+    <Over
+      ref={screen}
+      className={styles.over}
+      aria-label="Samtale med Nuvra"
+      onClose={() => assistant.getState().close()}
+    >
       <Header />
       <Messages screen={screen} />
       <div className={styles.problem}>
@@ -38,7 +41,7 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
         {history === 'failed' && <PillButton icon="refresh" label="Prøv igjen" onPress={() => void openAgain()} />}
       </div>
       <footer className={styles.foot}>{composer}</footer>
-    </section>
+    </Over>
   )
 }
 

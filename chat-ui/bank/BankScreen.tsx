@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { BankView } from '../../chat-core/bank/bankStore.ts'
-import { ScrollArea, TabStrip, walkRows, type Tab } from '../kit/index.ts'
+import { ListScreen, ScrollArea, TabStrip, walkRows, type Tab } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
@@ -27,12 +27,9 @@ export function BankScreen() {
   // The next visit begins anew.
   useEffect(() => () => bank.getState().reset(), [bank])
   return (
-    <div className={styles.screen}>
-      <div className={styles.lists} inert={hasPayment || hasAccount}>
-        <BankLists company={company} />
-      </div>
+    <ListScreen className={styles.lists} list={<BankLists company={company} />} isCovered={hasPayment || hasAccount}>
       {hasPayment ? <BankPaymentDetail /> : hasAccount && <BankAccountDetail />}
-    </div>
+    </ListScreen>
   )
 }
 

@@ -46,7 +46,7 @@ export function ReportViewer({ report, onClose }: OverlayProps<'report'>) {
         onKeyDown={event => panel.current && moveFocus(event, panel.current)}
       >
         <header className={styles.header}>
-          <div className={styles.names}>
+          <div>
             <div className={styles.capitals}>{subtitle}</div>
             <h2 className={styles.name}>{title}</h2>
           </div>

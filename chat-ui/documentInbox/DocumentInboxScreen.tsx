@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { inboxTabs } from '../../chat-core/api/documentInbox.ts'
 import { isInboxEmpty } from '../../chat-core/documents/inboxStore.ts'
-import { ErrorLine, SearchField, TabStrip, Text, useKeys } from '../kit/index.ts'
+import { ErrorLine, ListScreen, SearchField, TabStrip, Text, useKeys } from '../kit/index.ts'
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useCompanyChoice } from '../shell/companyChoice.ts'
@@ -29,15 +29,19 @@ export function DocumentInboxScreen() {
   useReload(() => refresh())
   useKeys({ Escape: close }, { active: openId !== null })
   return (
-    <div className={styles.screen}>
-      {/* The list keeps its place while a document lies over it. */}
-      <div className={styles.list} inert={openId !== null}>
-        <SectionTitleBar title="Dokumentinnboks" />
-        <Toolbar company={company} onCompany={chooseCompany} />
-        <InboxList />
-      </div>
+    <ListScreen
+      className={styles.list}
+      isCovered={openId !== null}
+      list={
+        <>
+          <SectionTitleBar title="Dokumentinnboks" />
+          <Toolbar company={company} onCompany={chooseCompany} />
+          <InboxList />
+        </>
+      }
+    >
       {openId !== null && <InboxDetail key={openId} />}
-    </div>
+    </ListScreen>
   )
 }
 

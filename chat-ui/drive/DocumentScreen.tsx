@@ -7,8 +7,8 @@ import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { fileTypeLabel, formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { DocumentPreview } from '../documents/DocumentPreview.tsx'
 import {
-  BackHeader, EmptyText, ErrorLine, LabelValueRow, LiveText, PillButton, PrimaryPillButton, PromptDialog, SectionHeader,
-  StatusPill, Text, useFocusInside, useFocusKept, useKeys,
+  BackHeader, EmptyText, ErrorLine, LabelValueRow, LiveText, Over, PillButton, PrimaryPillButton, PromptDialog,
+  SectionHeader, StatusPill, Text, useFocusKept,
 } from '../kit/index.ts'
 import { pickFile } from '../pickFiles.ts'
 import { useDrive, useStores } from '../stores.tsx'
@@ -21,15 +21,13 @@ export function DocumentScreen() {
   const { drive } = useStores()
   const file = useDrive(state => state.active)
   const isLoading = useDrive(state => state.loadingFile)
-  const screen = useRef<HTMLDivElement>(null)
-  useFocusInside(screen)
+  const screen = useRef<HTMLElement>(null)
   useFocusKept(screen)
   const close = drive.getState().closeFile
-  useKeys({ Escape: close })
   return (
-    <div ref={screen} className={styles.screen} tabIndex={-1}>
+    <Over ref={screen} className={styles.screen} onClose={close}>
       {file ? <OpenDocument file={file} /> : <NoDocument isLoading={isLoading} />}
-    </div>
+    </Over>
   )
 }
 

@@ -1,8 +1,10 @@
-import { useCallback, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { useCallback, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { DriveFile } from '../../chat-core/api/driveRecords.ts'
 import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
-import { EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, walkRows } from '../kit/index.ts'
+import {
+  EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, useHeight, walkRows,
+} from '../kit/index.ts'
 import { useDrive, useStores } from '../stores.tsx'
 import styles from './drive.module.css'
 import { FilesHeader } from './FilesHeader.tsx'
@@ -72,16 +74,4 @@ function NoRows() {
     )
   }
   return error && !isLoading ? <ListError /> : <EmptyText text={text} loading={isLoading} />
-}
-
-function useHeight(element: RefObject<HTMLElement | null>): number {
-  const [height, setHeight] = useState(0)
-  useLayoutEffect(() => {
-    const measured = element.current
-    if (!measured) return
-    const observer = new ResizeObserver(() => setHeight(measured.offsetHeight))
-    observer.observe(measured)
-    return () => observer.disconnect()
-  }, [element])
-  return height
 }

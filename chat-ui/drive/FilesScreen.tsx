@@ -1,12 +1,11 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
-import { PromptDialog, useWindowSize } from '../kit/index.ts'
+import { ListScreen, PromptDialog, useWindowSize } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
 import { useReload } from '../shell/reload.ts'
 import { useDrive, useShell, useStores } from '../stores.tsx'
 import { DocumentScreen } from './DocumentScreen.tsx'
-import styles from './drive.module.css'
 import { FilesList } from './FilesList.tsx'
 import { filesLayoutFor } from './layout.ts'
 import { NewRoomDialog } from './NewRoomDialog.tsx'
@@ -33,20 +32,21 @@ export function FilesScreen() {
   useMenuCommands(open)
   useLeaving()
   return (
-    <div className={styles.screen}>
-      {/* It keeps its place while a document lies over it. */}
-      <div className={styles.list} inert={hasDocument}>
+    <ListScreen
+      isCovered={hasDocument}
+      list={
         <RoomSearch>
           {layout.workspace
             ? <FilesWorkspace inspector={layout.inspector} onDialog={open} />
             : <FilesList onDialog={open} />}
         </RoomSearch>
-      </div>
+      }
+    >
       {hasDocument && <DocumentScreen />}
       {dialog === 'folder' && <NewFolderDialog onClose={close} />}
       {dialog === 'room' && <NewRoomDialog onClose={close} />}
       {dialog === 'settings' && space && hasPermission(space, 'share') && <RoomSettingsDialog space={space} onClose={close} />}
-    </div>
+    </ListScreen>
   )
 }
 

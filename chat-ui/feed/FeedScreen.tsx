@@ -4,7 +4,7 @@ import { placeKey } from '../../chat-core/feed/posts.ts'
 import { followedCompanies } from '../../chat-core/feed/selection.ts'
 import { openFeedPost } from '../../chat-core/feed/thread.ts'
 import { postDraft } from '../../chat-core/feed/writing.ts'
-import { Over, Spinner } from '../kit/index.ts'
+import { ListScreen, Over, Spinner } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { useChat, useFeed, useStores } from '../stores.tsx'
 import styles from './feed.module.css'
@@ -37,16 +37,18 @@ function OpenFeed({ commentField }: { commentField: ReactNode }) {
     return Promise.all([refresh(), thread && loadComments()])
   })
   return (
-    <div className={styles.screen}>
-      {/* The list keeps its place while something lies over it. */}
-      <div className={styles.under} inert={thread !== null || isWriting}><FeedList followed={followed} /></div>
-      {isWriting && <Over aria-label="Nytt innlegg" inert={thread !== null}><PostComposer followed={followed} /></Over>}
+    <ListScreen className={styles.page} list={<FeedList followed={followed} />} isCovered={thread !== null || isWriting}>
+      {isWriting && (
+        <Over className={styles.page} aria-label="Nytt innlegg" inert={thread !== null}>
+          <PostComposer followed={followed} />
+        </Over>
+      )}
       {thread && (
-        <Over key={thread} aria-label="Innlegg">
+        <Over key={thread} className={styles.page} aria-label="Innlegg">
           <PostThread hasCompany={followed.length > 1}>{commentField}</PostThread>
         </Over>
       )}
-    </div>
+    </ListScreen>
   )
 }
 

@@ -19,7 +19,7 @@ export function PostContent({ post, isWhole = false }: { post: FeedPost; isWhole
         <Text as="div" size="meta" tone="muted">{postDateText(post.created_at)}{post.edited && ' · endret'}</Text>
       </div>
       {post.body && (
-        <div className={classes(styles.body, !isWhole && styles.clipped)}><MarkdownView text={post.body} /></div>
+        <div className={isWhole ? undefined : styles.clipped}><MarkdownView text={post.body} /></div>
       )}
       <TagRow tags={post.tags ?? []} isPlain={isWhole} />
       {post.poll && <FeedPoll post={post} poll={post.poll} />}

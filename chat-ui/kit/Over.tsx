@@ -1,20 +1,19 @@
-import { useRef, type ComponentProps } from 'react'
+import { useRef, type ComponentProps, type RefObject } from 'react'
 import { classes } from './classes.ts'
 import { useFocusInside } from './focus.ts'
 import { useKeys } from './keys.ts'
 import styles from './Over.module.css'
 
-export type OverProps = ComponentProps<'section'> & {
+export type OverProps = Omit<ComponentProps<'section'>, 'ref'> & {
+  ref?: RefObject<HTMLElement | null>
   /** What Escape does. Left out where somebody around it listens. */
   onClose?: () => void
 }
 
-/**
- * What was opened from a list lies over it. The list keeps its place (`inert` meanwhile), and gets the focus back when this
- * goes.
- */
-export function Over({ onClose, className, ...rest }: OverProps) {
-  const layer = useRef<HTMLElement>(null)
+/** What was opened from the list of a `ListScreen` lies over it. The focus goes back to the list when this goes. */
+export function Over({ onClose, ref, className, ...rest }: OverProps) {
+  const own = useRef<HTMLElement>(null)
+  const layer = ref ?? own
   useFocusInside(layer)
   useKeys({ Escape: onClose }, { active: onClose !== undefined })
   return <section ref={layer} className={classes(styles.over, className)} tabIndex={-1} {...rest} />

@@ -32,3 +32,16 @@ export function useWidth(element: { current: HTMLElement | null }): number {
   }, [element])
   return width
 }
+
+/** How high an element is, 0 until it has been measured. */
+export function useHeight(element: { current: HTMLElement | null }): number {
+  const [height, setHeight] = useState(0)
+  useLayoutEffect(() => {
+    const measured = element.current
+    if (!measured) return
+    const observer = new ResizeObserver(() => setHeight(measured.offsetHeight))
+    observer.observe(measured)
+    return () => observer.disconnect()
+  }, [element])
+  return height
+}

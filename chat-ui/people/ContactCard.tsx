@@ -159,7 +159,7 @@ function Details({ contact, isMine, onCopy }: { contact: ContactProfile; isMine:
   const links = contactLinks(contact)
   const { companies = [], location } = contact
   return (
-    <div className={styles.details}>
+    <div>
       {links.map(link => <LinkRow key={link.kind} link={link} onCopy={onCopy} />)}
       {companies.map(({ slug, name }) => <FactRow key={slug} icon="company" label="Selskap" value={name} />)}
       {location && <FactRow icon="label" label="Sted" value={location} />}

@@ -121,7 +121,7 @@ export function SummaryCardsNode({ node, ctx }: NodeProps) {
       {rows.length === 0 && <Empty text={nodeEmptyText(node)} />}
       <ul className={styles.rows}>
         {rows.map((row, index) => (
-          <li key={index} className={styles.row}>
+          <li key={index}>
             <Text as="div" size="secondary" weight="600" lines={1}>{formatValue(row[textOf(titleKey) || 'title'])}</Text>
             {textOf(subtitleKey) && (
               <Text as="div" size="meta" tone="muted" lines={2}>{formatValue(row[textOf(subtitleKey)])}</Text>

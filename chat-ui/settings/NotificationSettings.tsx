@@ -51,7 +51,7 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
     <SettingsToggleRow label={label} value={choices[key]} disabled={!ready} onChange={on => choose({ [key]: on })} />
   )
   return (
-    <div className={styles.panel}>
+    <div>
       {loading && <Text as="p" tone="muted" className={styles.note}>Henter innstillinger …</Text>}
       {!ready && error && <div className={styles.failure}><ErrorLine text={error} /></div>}
       {type && (

@@ -2,7 +2,9 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import type { SlackConversation } from '../../chat-core/api/slack.ts'
 import { slackTickInterval } from '../../chat-core/slack/slackStore.ts'
 import { slackKindLabel, slackKinds, slackTitle } from '../../chat-core/slack/texts.ts'
-import { EmptyText, ErrorLine, PillButton, Pressable, ScrollArea, SectionHeader, StatusPill, Text } from '../kit/index.ts'
+import {
+  EmptyText, ErrorLine, ListScreen, PillButton, Pressable, ScrollArea, SectionHeader, StatusPill, Text,
+} from '../kit/index.ts'
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
@@ -18,15 +20,18 @@ export function SlackScreen() {
   const error = useSlack(state => state.listError ?? state.statusError)
   useFreshSlack()
   return (
-    <div className={styles.screen}>
-      {/* The list keeps its place while a conversation lies over it. */}
-      <div className={styles.under} inert={openId !== null}>
-        <SectionTitleBar title="Slack" />
-        <ErrorLine text={error} />
-        <ScrollArea><div className={styles.column}><Content /></div></ScrollArea>
-      </div>
+    <ListScreen
+      isCovered={openId !== null}
+      list={
+        <>
+          <SectionTitleBar title="Slack" />
+          <ErrorLine text={error} />
+          <ScrollArea><div className={styles.column}><Content /></div></ScrollArea>
+        </>
+      }
+    >
       {openId !== null && <SlackConversationView />}
-    </div>
+    </ListScreen>
   )
 }
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { isVaultLocked } from '../../chat-core/vault/vaultStore.ts'
 import { Icon } from '../icons/index.ts'
-import { EmptyText, ErrorLine, PrimaryPillButton, Text } from '../kit/index.ts'
+import { EmptyText, ErrorLine, ListScreen, PrimaryPillButton, Text } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useVault } from '../stores.tsx'
@@ -26,7 +26,7 @@ function LockedVault() {
   const isAsking = useVault(state => state.unlocking)
   const error = useVault(state => state.unlockError)
   return (
-    <div className={styles.screen}>
+    <>
       <SectionTitleBar title="Team-hvelv" />
       <div className={styles.locked}>
         <Icon name="lock" size={40} />
@@ -40,7 +40,7 @@ function LockedVault() {
           onPress={() => void vault.getState().unlock()}
         />
       </div>
-    </div>
+    </>
   )
 }
 
@@ -62,13 +62,9 @@ function OpenVault() {
   // Another section is no place for an open value.
   useEffect(() => () => vault.getState().hide(), [vault])
   return (
-    <div className={styles.screen}>
-      {/* The list keeps its place while an entry lies over it. */}
-      <div className={styles.list} inert={hasEntry}>
-        <VaultList onNew={() => setWritingIn(company)} />
-      </div>
+    <ListScreen className={styles.list} list={<VaultList onNew={() => setWritingIn(company)} />} isCovered={hasEntry}>
       {hasEntry && <VaultEntry />}
       {writingIn !== null && <VaultEditor company={writingIn} onClose={() => setWritingIn(null)} />}
-    </div>
+    </ListScreen>
   )
 }

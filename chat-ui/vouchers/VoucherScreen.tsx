@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { voucherPollMs } from '../../chat-core/vouchers/voucherStore.ts'
-import { Over, Spinner, useKeys, useWindowSize } from '../kit/index.ts'
+import { ListScreen, Over, Spinner, useKeys, useWindowSize } from '../kit/index.ts'
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { useCompanyChoice } from '../shell/companyChoice.ts'
 import { useReload } from '../shell/reload.ts'
@@ -33,11 +33,9 @@ export function VoucherScreen() {
   const header = <VoucherHeader company={company} onCompany={chooseCompany} isNarrow={columns === 1} isCompact={width < 1100} />
   if (columns === 1) {
     return (
-      <div className={styles.screen}>
-        {/* The queue keeps its place while a voucher lies over it. */}
-        <div className={styles.under} inert={openDoc !== null}><VoucherQueueList header={header} /></div>
+      <ListScreen list={<VoucherQueueList header={header} />} isCovered={openDoc !== null}>
         {openDoc !== null && <Over><VoucherCardView hasBack hasOriginal /></Over>}
-      </div>
+      </ListScreen>
     )
   }
   return (

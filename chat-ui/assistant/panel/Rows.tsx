@@ -5,7 +5,7 @@ import { readableText } from '../../../chat-core/assistant/content.ts'
 import type { AssistantState, TranscriptLine } from '../../../chat-core/assistant/state.ts'
 import { isCalling } from '../../../chat-core/assistant/voice/state.ts'
 import { useEachFrame } from '../../eachFrame.ts'
-import { classes, LiveText } from '../../kit/index.ts'
+import { LiveText } from '../../kit/index.ts'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { useShell, useStores } from '../../stores.tsx'
 import { useWholeAnswer } from '../wholeAnswer.ts'
@@ -59,7 +59,7 @@ const names = { user: 'Du', app: 'Zelto', assistant: 'Nuvra' } as const
 
 const Row = memo(function Row({ role, text, error }: Omit<RowContent, 'id'>) {
   return (
-    <article className={classes(styles.row, styles[role])} aria-label={names[role]}>
+    <article className={styles[role]} aria-label={names[role]}>
       <span className={styles.name} aria-hidden>{names[role]}</span>
       {role === 'assistant' ? <MarkdownView text={text} /> : <p className={styles.words}>{text}</p>}
       {error && <p className={styles.failure} role="alert">{error}</p>}

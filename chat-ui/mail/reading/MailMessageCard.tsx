@@ -57,7 +57,6 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
         <div className={styles.who}>
           <div className={styles.line}>
             <Pressable
-              className={styles.name}
               aria-label="Fold sammen meldingen"
               data-testid={`mail-message-${message.email_id}`}
               onPress={onToggle}
