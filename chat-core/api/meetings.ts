@@ -175,7 +175,7 @@ export function readJoin(answer: unknown, known: Pick<MeetingJoin, 'company' | '
 
 const isInvite = (value: unknown): value is MeetingInvite => isRecord(value) && typeof value.invite_id === 'string'
 
-export const isRoom = (value: unknown): value is RoomRow =>
+const isRoom = (value: unknown): value is RoomRow =>
   isRecord(value) && typeof value.join_code === 'string' && value.join_code !== ''
 
 /** The web address of a meeting. `inviteId` makes it one guest's own. */

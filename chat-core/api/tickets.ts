@@ -21,7 +21,7 @@ export type HubSpotHistory = { events: HubSpotTimelineEntry[]; partial: boolean 
 /** Whether the ticket can be answered from here, or why not. */
 export type ReplyContext = { enabled: boolean; reason: string }
 
-export const maxReplyLength = 20_000
+const maxReplyLength = 20_000
 
 export async function fetchHubSpotHistory(client: ApiClient, company: string, ticketId: string): Promise<HubSpotHistory> {
   const path = `/api/hubspot_tickets/${encodeURIComponent(ticketId)}/history`

@@ -146,7 +146,7 @@ function nobodyWaits(): void {}
 
 type CastScroll = { position: number; tab: string }
 
-export const CAST_CHANNEL = 'zelto.tv.cast.v1'
+const CAST_CHANNEL = 'zelto.tv.cast.v1'
 const LONGEST_TAB = 120
 
 export function parseCastScroll(message: unknown): CastScroll | null {

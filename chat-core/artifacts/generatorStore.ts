@@ -155,7 +155,7 @@ export function createArtifactGeneratorStore(
 }
 
 /** What the person reads when no page came. */
-export function generationErrorText(error: unknown): string {
+function generationErrorText(error: unknown): string {
   const { error: kind, detail } = error instanceof ZeltoHttpError && isRecord(error.body) ? error.body : {}
   const said = typeof detail === 'string' ? detail.trim() : ''
   switch (kind) {

@@ -12,7 +12,7 @@ import { readPageText } from './pageText.ts'
 import { closedArtifact, type ArtifactsState, type ArtifactsStore, type OpenArtifact } from './state.ts'
 import { pushRecent } from './viewPreferences.ts'
 
-export const tooLargeArtifactText = 'Denne artifacten er for stor til å vises i appen.'
+const tooLargeArtifactText = 'Denne artifacten er for stor til å vises i appen.'
 
 export function createOpening(
   { chat, store }: { chat: ChatStore; store: ArtifactsStore },

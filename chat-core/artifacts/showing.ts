@@ -33,8 +33,6 @@ export function shownArtifact(
   return isShown ? artifacts.getState().active : null
 }
 
-export type ArtifactNews = ReturnType<typeof createArtifactNews>
-
 /** Agents may save several pages a second. Their news share one refresh at a time, and one after it. */
 export function createArtifactNews(chat: ChatStore, { artifacts }: Pick<Stores, 'artifacts'>) {
   const refreshes = new SingleFlight()

@@ -12,7 +12,6 @@ const mostMessages = 80
 const mostOfRoom = 50
 const mostText = 600
 
-export type CatchUp = ReturnType<typeof createCatchUp>
 type Options = Pick<AskOptions, 'signal' | 'onText'>
 type Room = { conversation: Conversation; messages: readonly Message[] }
 

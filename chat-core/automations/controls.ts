@@ -45,7 +45,7 @@ const joinThousands = (text: string) =>
   text.replace(/^([+-]?\d{1,3})((?:[\s.]\d{3})+)(?!\d)/, (_, first: string, rest: string) => first + rest.replace(/\D/g, ''))
 
 /** The whole number with which a text begins; null without one. */
-export function readWholeNumber(typed: string): number | null {
+function readWholeNumber(typed: string): number | null {
   const number = Number.parseInt(joinThousands(typed.trim()), 10)
   return Number.isSafeInteger(number) ? number : null
 }

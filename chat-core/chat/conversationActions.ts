@@ -15,8 +15,6 @@ import { createRowChanges } from './changes.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
 import type { ChatStore } from './state.ts'
 
-export type ConversationActions = ReturnType<typeof createConversationActions>
-
 export type NewGroup = {
   company: string
   title: string

@@ -28,7 +28,7 @@ export const mergeIntoThread = (current: Message[], incoming: readonly Message[]
   mergeMessages(current, incoming, Math.max(THREAD_CAP, current.length))
 
 /** Where the message with this number stands in an ascending list, or would stand. */
-export function positionOf(messages: readonly Message[], seq: number): number {
+function positionOf(messages: readonly Message[], seq: number): number {
   let from = 0
   let to = messages.length
   while (from < to) {

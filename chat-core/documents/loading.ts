@@ -22,9 +22,9 @@ export type LoadOptions = {
 }
 
 export const MOST_PREVIEWED = 25 * 1_048_576
-export const MOST_SAVED = 100 * 1_048_576
+const MOST_SAVED = 100 * 1_048_576
 
-export const tooLargeToShowText = 'Filen er for stor til å vises i appen.'
+const tooLargeToShowText = 'Filen er for stor til å vises i appen.'
 export const noPreviewText = 'Denne filtypen kan ennå ikke forhåndsvises i appen.'
 const tooLargeToOpenText = 'Filen er for stor til å åpnes i appen.'
 

@@ -7,7 +7,7 @@ const MOST_CHARACTERS = 48
 export const mostFeedTags = 5
 
 /** As people see a topic that somebody typed. */
-export function cleanFeedTag(text: string): string {
+function cleanFeedTag(text: string): string {
   const words = text.replaceAll(',', ' ').trim().replaceAll(/\s+/g, ' ')
   return cutText(words.replace(/^#+/, '').trim(), MOST_CHARACTERS)
 }

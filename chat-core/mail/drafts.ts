@@ -2,7 +2,7 @@
 import { hasUnfinishedAddress, parseAddressList, readTyped, uniqueAddresses } from './addresses.ts'
 import type { AddressField, MailCompose, MailDraft, MailWriting } from './state.ts'
 
-export const ADDRESS_FIELDS: readonly AddressField[] = ['to', 'cc', 'bcc']
+const ADDRESS_FIELDS: readonly AddressField[] = ['to', 'cc', 'bcc']
 
 export const writingOf = ({ to, cc, bcc, subject, body, connectionId }: MailCompose): MailWriting =>
   ({ to, cc, bcc, typed: { to: '', cc: '', bcc: '' }, subject, body, connectionId })

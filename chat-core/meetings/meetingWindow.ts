@@ -6,8 +6,6 @@ import type { ActiveMeeting, MeetingsStore } from './meetingsStore.ts'
 type Desktop = Pick<DesktopBridge, 'openRoom' | 'closeRoom' | 'onRoomClosed'>
 type Ground = { calls: CallsStore; meetings: MeetingsStore; meetingFlows: MeetingFlows }
 
-export type MeetingWindow = ReturnType<typeof createMeetingWindow>
-
 /** Hands the meeting that somebody has joined to a window of its own. Where none opens, the chat window shows it. */
 export function createMeetingWindow({ calls, meetings, meetingFlows }: Ground) {
   let desktop: Desktop | null = null

@@ -28,7 +28,7 @@ export function contactLinks({ email, phone, linkedin, website }: Card): Contact
 }
 
 /** The address comes from other people: unencoded, it could add recipients and a text. */
-export const mailHref = (email: string) => `mailto:${encodeURIComponent(email.trim()).replaceAll('%40', '@')}`
+const mailHref = (email: string) => `mailto:${encodeURIComponent(email.trim()).replaceAll('%40', '@')}`
 
 export function phoneHref(phone: string): string {
   const number = phone.replace(/[^\d+]/g, '').replace(/(?!^)\+/g, '')

@@ -19,6 +19,6 @@ export function guestBadge(conversation: Conversation | null | undefined): strin
   return count === 1 ? '1 gjest' : `${count} gjester`
 }
 
-export function hostCompanyName({ host_company, company_name, company_slug }: Conversation): string {
+function hostCompanyName({ host_company, company_name, company_slug }: Conversation): string {
   return host_company?.name || company_name || company_slug || ''
 }

@@ -13,7 +13,7 @@ export type SectionEntry = {
 export type SectionGroup = { title: string; sections: readonly SectionEntry[] }
 
 /** Everything that can be set, in the order of the list. */
-export const settingsGroups: readonly SectionGroup[] = [
+const settingsGroups: readonly SectionGroup[] = [
   {
     title: 'Konto',
     sections: [

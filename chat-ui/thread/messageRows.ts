@@ -43,7 +43,7 @@ export type RowSources = {
 }
 
 export const messageKey = (seq: number) => `m-${seq}`
-export const rowTime = (row: ThreadRow): string => (isPendingRow(row) ? row.createdAt : row.created_at)
+const rowTime = (row: ThreadRow): string => (isPendingRow(row) ? row.createdAt : row.created_at)
 
 /**
  * Makes the rows of one thread, oldest first. What looks as before stays the same object, and what was found out about

@@ -15,8 +15,6 @@ import {
   type PortalLoginRequest,
 } from './rules.ts'
 
-export type PortalLogin = ReturnType<typeof createPortalLogin>
-
 const EXPIRED = 'Innloggingen tok for lang tid. Logg inn på nytt for å fortsette.'
 const LOST = 'Innloggingen ble ikke fullført her. Logg inn på nytt for å fortsette.'
 const EXCHANGE_MS = 15_000

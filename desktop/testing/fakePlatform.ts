@@ -7,8 +7,6 @@ import type { MenuEntry, NotificationOptions, Platform, Rectangle } from '../pla
 import { createFakeSessions } from './fakeSessions.ts'
 import { createFakeStorage } from './fakeStorage.ts'
 
-export type FakePlatform = ReturnType<typeof createFakePlatform>
-
 export function createFakePlatform({
   os = 'linux' as NodeJS.Platform,
   isPackaged = false,

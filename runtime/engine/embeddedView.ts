@@ -68,7 +68,7 @@ type Paused = {
   redirectedRequestId?: string
 }
 
-export class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedContents {
+class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedContents {
   #jar: NetworkSession
   #page: Promise<ViewPage>
   #openWindow: (details: { url: string }) => unknown = () => {}

@@ -82,7 +82,7 @@ export class Menu implements PlatformMenu {
 }
 
 /** For example "CmdOrCtrl+Shift+D", as this system reads it. */
-export function parseKey(accelerator: string): Omit<MenuKey, 'item'> {
+function parseKey(accelerator: string): Omit<MenuKey, 'item'> {
   const parts = accelerator.toLowerCase().split('+')
   return {
     key: parts.at(-1)!,

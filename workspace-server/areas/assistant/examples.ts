@@ -191,7 +191,7 @@ function* invoice(core: Core, { company, me }: Question): Iterable<AssistantEven
 }
 
 /** The page names a source of figures. It is there to show that nobody asks it. */
-export const FORBIDDEN_SOURCE = '/api/reports/never'
+const FORBIDDEN_SOURCE = '/api/reports/never'
 
 function* overview(): Iterable<AssistantEvent> {
   yield* words('Her er et utkast til en side om produksjonen.')

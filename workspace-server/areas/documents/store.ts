@@ -54,8 +54,6 @@ const STEPS = [['unread', 2500], ['reading', 9000]] as const
 
 type NewFile = { name: string; type: string; source: 'chat' | 'desk' }
 
-export type DocumentStore = ReturnType<typeof createDocumentStore>
-
 export function createDocumentStore({ bodies, clock, db }: Pick<Core, 'bodies' | 'clock' | 'db'>) {
   const find = (company: string, id: string) =>
     db.get<StoredDocument>('SELECT * FROM inbox_documents WHERE document_id = ? AND company = ?', id, company)

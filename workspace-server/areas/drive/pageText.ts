@@ -13,7 +13,7 @@ export function keepPageText({ bodies, db }: Core, versionId: string, body: stri
   db.run('INSERT INTO drive_page_texts (version_id, text, search) VALUES (?, ?, ?)', versionId, text, foldCase(text))
 }
 
-export function visibleText(page: string): string {
+function visibleText(page: string): string {
   return page
     .replace(/<!--[\s\S]*?-->|<(script|style|head)\b[\s\S]*?<\/\1\s*>/gi, ' ')
     .replace(/<[^>]*>/g, ' ')

@@ -102,7 +102,7 @@ export function grantRecord({ people }: Core, grant: GrantRow) {
 }
 
 /** What lies at the root of its room lies in no folder. */
-export function folderIdOf({ space_id, place }: { space_id: string; place: string }): string | null {
+function folderIdOf({ space_id, place }: { space_id: string; place: string }): string | null {
   return place === space_id ? null : place
 }
 

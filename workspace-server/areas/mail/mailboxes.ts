@@ -45,8 +45,6 @@ export type Letter = {
   letter?: string
 }
 
-export type Mailboxes = ReturnType<typeof createMailboxes>
-
 /** Everybody's copies of the mail that they have sent and received, each in a thread of its own mailbox. */
 export function createMailboxes({ clock, db }: Pick<Core, 'clock' | 'db'>) {
   const of = (owner: string) =>

@@ -113,7 +113,7 @@ export function seatIn({ media, people }: Core, me: string, room: RoomRow) {
   return { token: media.token(seat), livekit_url: media.url, room: roomRecord(room) }
 }
 
-export function roomRecord({ company: _company, ...record }: RoomRow) {
+function roomRecord({ company: _company, ...record }: RoomRow) {
   return record
 }
 
@@ -148,7 +148,7 @@ export function insertRoom(db: Core['db'], room: RoomRow) {
 }
 
 /** Everybody is out, and nobody is rung for it any more. */
-export function endRoom({ clock, db, events, media }: Core, room: RoomRow) {
+function endRoom({ clock, db, events, media }: Core, room: RoomRow) {
   db.transaction(() => {
     db.run(
       `UPDATE meeting_rooms SET status = 'ended', ended_at = ? WHERE join_code = ? AND status <> 'ended'`,

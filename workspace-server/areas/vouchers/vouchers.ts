@@ -165,7 +165,7 @@ const refusal = (status: number, message: string) => new Refusal(status, message
 
 const cents = (amounts: readonly number[]) => Math.round(amounts.reduce((sum, amount) => sum + amount, 0) * 100) / 100
 
-export function balanceOf({ lines }: Pick<Voucher, 'lines'>) {
+function balanceOf({ lines }: Pick<Voucher, 'lines'>) {
   const sum = (side: string) => cents(lines.filter(line => line.side === side).map(({ amount }) => amount))
   const [debit, credit] = [sum('debit'), sum('credit')]
   const difference = cents([debit, -credit])
