@@ -59,6 +59,9 @@ function useSearchFocus(field: RefObject<HTMLInputElement | null>): void {
   const { shell } = useStores()
   const token = useShell(state => state.searchFocusToken)
   useEffect(() => {
-    if (token > 0 && shell.getState().searchOpen) field.current?.focus()
+    if (token === 0 || !shell.getState().searchOpen) return
+    field.current?.focus()
+    // What was searched for before is typed over.
+    field.current?.select()
   }, [shell, token, field])
 }
