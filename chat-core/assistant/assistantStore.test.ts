@@ -212,6 +212,22 @@ test('nothing of one company or account shows in another, and half a question wa
   expect(last()).toMatchObject({ text: 'Om hemmelig: ', stopped: true })
 })
 
+test('a page that tells of itself while an answer is cut off has the last word', async () => {
+  holdAnswers()
+  state().setContext({ client: 'solbakken' })
+  void state().send('hemmelig')
+  await expect.poll(texts).toEqual(['hemmelig', 'Om hemmelig: '])
+  // The context follows whatever changes, also in the middle of a change.
+  const stop = nuvra.subscribe(({ context }) => {
+    const client = chat.getState().company
+    if (context.client !== client) state().setContext({ client })
+  })
+  await chat.getState().adoptSession({ ...chat.getState().session!, me: 'tariq.hussain@fjordfrakt.example', company: 'fjordfrakt' })
+  stop()
+  expect(chat.getState().error).toBeNull()
+  expect(state()).toMatchObject({ active: null, streaming: false, context: { client: 'fjordfrakt' } })
+})
+
 test('what is said in a call is taken up once, and what is deleted stays away', async () => {
   const line = (id: string, role: 'user' | 'assistant' | 'app', text: string) => ({ id, role, text })
   state().appendVoice([line('1', 'user', 'Hva med'), line('2', 'app', 'Kobler til')])

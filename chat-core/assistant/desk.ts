@@ -85,8 +85,11 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     const next = placeOf(get().context.client || company)
     // Whoever signs in again has a new one.
     for (const place of places.values()) if (place.account === next.account) place.client = client
-    if (next === here) return
+    const left = here
+    if (next === left) return
     stop()
+    // Whoever heard of that may have told us the page meanwhile, and then all this is done.
+    if (here !== left) return
     const before = open
     open = null
     here = next
@@ -123,10 +126,12 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
 
   /** Ends the answer that is being written. What has come of it stays. */
   function stop(): void {
-    if (!open?.answer) return
-    open.answer.abort()
-    changeMessage(open, open.conversation.messages.at(-1)!.id, message => ({ ...message, stopped: true }))
-    change(open, { answer: null })
+    const thread = open
+    if (!thread?.answer) return
+    thread.answer.abort()
+    // Whoever hears of the first change may turn to another conversation at once.
+    changeMessage(thread, thread.conversation.messages.at(-1)!.id, message => ({ ...message, stopped: true }))
+    change(thread, { answer: null })
   }
 
   function change(thread: Thread, news: Partial<Thread>): void {
