@@ -1,5 +1,5 @@
 /** The pilot that judges customers' cases, and the automation that answers notices. Each change is a command. */
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import { ZeltoHttpError, type ApiClient } from './client.ts'
 import { submitCommand } from './commands.ts'
 
@@ -173,7 +173,7 @@ async function read(
   if (!company || !automation) throw new Error('Velg selskap og automasjon.')
   const path = `/api/cs-ai/automations/${encodeURIComponent(automation)}`
   const answer = await client.forCompany(company).get(path, { query: { company, entry_id: entryId } })
-  return isRecord(answer) ? answer : {}
+  return recordOf(answer)
 }
 
 const isEvent = (value: unknown): value is CsAiEvent => isRecord(value) && typeof value.id === 'string'

@@ -1,5 +1,5 @@
 /** The server calls of artifact pages that aren't calls for files: screens on the wall, and live numbers. */
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import { listIn } from './answers.ts'
 import type { ApiClient } from './client.ts'
 
@@ -70,7 +70,7 @@ const hasId = (value: unknown): value is PageRecipe & PageEngine => isRecord(val
 
 export async function loadArtifactAiMeta(client: ApiClient, company: string): Promise<PageWriters> {
   const answer = await client.get('/backend/api/zelto-artifacts/meta/ai', { query: { client: company } })
-  const { recipes, engines, default_engine: usual, limits } = isRecord(answer) ? answer : {}
+  const { recipes, engines, default_engine: usual, limits } = recordOf(answer)
   const longest = isRecord(limits) ? Number(limits.brief_chars) : 0
   return {
     recipes: Array.isArray(recipes) ? recipes.filter(hasId) : [],

@@ -1,4 +1,4 @@
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
 import type { ApiClient } from './client.ts'
 import { postNdjsonStream, StreamError } from './ndjson.ts'
@@ -167,7 +167,7 @@ export async function pressAssistantOperation(
 ): Promise<OperationAnswer> {
   const url = `${path}/operations/${encodeURIComponent(id)}/${action}`
   const answer = await client.forCompany(company).post(url, {}, { timeoutMs: actionMs })
-  return isRecord(answer) ? answer : {}
+  return recordOf(answer)
 }
 
 /** With the usual patience, a slow success would be told as a failure. */

@@ -2,7 +2,7 @@
  * Channels into which the server writes by itself: notices about operations, signals about customers, and a brief every
  * morning. The server describes the settings of each as a list of controls.
  */
-import { isRecord } from '../values.ts'
+import { asText, isRecord, recordOf } from '../values.ts'
 import type { ApiClient, RequestOptions } from './client.ts'
 import { parseRef } from './refs.ts'
 import type { ConversationRef } from './types.ts'
@@ -123,9 +123,9 @@ export async function previewGrowth(client: ApiClient, ref: ConversationRef): Pr
   return {
     current,
     total,
-    measured_on: text(preview.measured_on),
+    measured_on: asText(preview.measured_on),
     churn_suppressed: preview.churn_suppressed === true,
-    churn_reason: text(preview.churn_reason),
+    churn_reason: asText(preview.churn_reason),
   }
 }
 
@@ -141,16 +141,16 @@ export async function askGrowth(
   const suggestion = part(await call.post(path('growth/ask'), body, { ...options, ...patient }), 'suggestion')
   const preview = isRecord(suggestion.preview) ? suggestion.preview : {}
   return {
-    understood: text(suggestion.understood),
+    understood: asText(suggestion.understood),
     preview: {
-      sentence: text(preview.sentence),
+      sentence: asText(preview.sentence),
       removed: records(preview.removed).map(({ name, signal_label }) => ({
-        name: text(name),
-        signal_label: text(signal_label),
+        name: asText(name),
+        signal_label: asText(signal_label),
       })),
     },
     changed: texts(suggestion.changed),
-    unsupported: text(suggestion.unsupported),
+    unsupported: asText(suggestion.unsupported),
     config: isRecord(suggestion.config) ? suggestion.config : {},
     revision: typeof suggestion.revision === 'number' ? suggestion.revision : null,
   }
@@ -174,7 +174,7 @@ export async function saveReportSettings(
 export async function previewReport(client: ApiClient, ref: ConversationRef): Promise<ReportPreview> {
   const { call, path, options } = of(client, ref)
   const { body, would_post } = part(await call.post(path('report/preview'), {}, { ...options, ...patient }), 'preview')
-  return { body: text(body), would_post: would_post !== false }
+  return { body: asText(body), would_post: would_post !== false }
 }
 
 /** Posts today's brief, once a day. */
@@ -185,7 +185,7 @@ export async function runReport(
   const { call, path, options } = of(client, ref)
   const answer = await call.post(path('report/run'), {}, { ...options, ...patient })
   const { error, status } = part(answer, 'run')
-  return { report: readReport(answer), run: { status: text(status), error: text(error) } }
+  return { report: readReport(answer), run: { status: asText(status), error: asText(error) } }
 }
 
 /** A model or a whole report stands behind these. Given up early, a brief that was posted would count as failed. */
@@ -203,9 +203,7 @@ function of(client: ApiClient, ref: ConversationRef) {
   }
 }
 
-const text = (value: unknown): string =>
-  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
-const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(text).filter(Boolean) : [])
+const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(asText).filter(Boolean) : [])
 const count = (value: unknown): number => (typeof value === 'number' ? value : 0)
 const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
 
@@ -222,21 +220,21 @@ function saved<Settings>(answer: unknown, read: (answer: unknown) => Settings): 
 
 /** One bad control takes none of the others away. */
 function readMenu(raw: unknown) {
-  const menu = isRecord(raw) ? raw : {}
-  const controls = records(menu.controls).filter(({ key }) => text(key)).map((control): ServerControlSpec => ({
-    key: text(control.key),
-    kind: text(control.kind),
-    label: text(control.label) || text(control.key),
-    hint: text(control.hint),
+  const menu = recordOf(raw)
+  const controls = records(menu.controls).filter(({ key }) => asText(key)).map((control): ServerControlSpec => ({
+    key: asText(control.key),
+    kind: asText(control.kind),
+    label: asText(control.label) || asText(control.key),
+    hint: asText(control.hint),
     value: control.value,
     options: records(control.options).flatMap(({ label, value }) =>
-      (typeof value === 'string' || typeof value === 'number' ? [{ value, label: text(label) || text(value) }] : [])),
-    empty_label: text(control.empty_label),
+      (typeof value === 'string' || typeof value === 'number' ? [{ value, label: asText(label) || asText(value) }] : [])),
+    empty_label: asText(control.empty_label),
     step: control.step,
     suffix: typeof control.suffix === 'string' ? control.suffix : '',
-    section: text(control.section),
+    section: asText(control.section),
   }))
-  return { source_hint: text(menu.source_hint), environment_label: text(menu.environment_label), controls }
+  return { source_hint: asText(menu.source_hint), environment_label: asText(menu.environment_label), controls }
 }
 
 const readNotices = (answer: unknown): NoticeChannel => ({ menu: readMenu(part(answer, 'channel').menu) })
@@ -244,7 +242,7 @@ const readNotices = (answer: unknown): NoticeChannel => ({ menu: readMenu(part(a
 const readShared = ({ can_change, menu, revision, updated_by }: Readonly<Record<string, unknown>>): Shared => ({
   menu: readMenu(menu),
   revision: count(revision),
-  updated_by: text(updated_by),
+  updated_by: asText(updated_by),
   can_change: can_change === true,
 })
 
@@ -254,7 +252,7 @@ function readGrowth(answer: unknown): GrowthSetup {
   return {
     ...readShared(growth),
     state: {
-      last_run_on: text(state.last_run_on),
+      last_run_on: asText(state.last_run_on),
       sent: count(state.sent),
       summarised: count(state.summarised),
       failed: count(state.failed),
@@ -269,15 +267,15 @@ function readReport(answer: unknown): MorningBriefReport {
   return {
     ...readShared(report),
     enabled: report.enabled === true,
-    next_run_at: text(report.next_run_at),
-    last_run_at: text(report.last_run_at),
-    last_run_status: text(report.last_run_status),
-    last_error: text(report.last_error),
+    next_run_at: asText(report.next_run_at),
+    last_run_at: asText(report.last_run_at),
+    last_run_status: asText(report.last_run_status),
+    last_error: asText(report.last_error),
     coverage: run ? {
-      compared_with: text(coverage.compared_with),
+      compared_with: asText(coverage.compared_with),
       complete: coverage.complete !== false,
       own_time_unknown: count(coverage.own_time_unknown),
-      ai_status: text(run.ai_status),
+      ai_status: asText(run.ai_status),
     } : null,
   }
 }

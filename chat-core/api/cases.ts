@@ -1,6 +1,6 @@
 /** What waits for a company's customer service: cases in shared mailboxes, chats that were handed over, tickets. */
 import { htmlToText, readableText } from '../text/htmlText.ts'
-import { isRecord } from '../values.ts'
+import { asText, isRecord, recordOf } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
 import type { ApiClient } from './client.ts'
 
@@ -44,7 +44,7 @@ export async function listCustomerServiceItems(
   { offset = 0, account, query, scope = 'mine' }: ListOptions = {},
 ): Promise<WorkItemPage> {
   const get = async (path: string, more: Record<string, string | number | undefined>) =>
-    record(await scoped(client, company).get(path, { query: { company, ...more } }))
+    recordOf(await scoped(client, company).get(path, { query: { company, ...more } }))
 
   if (channel === 'webchat') {
     const cases = listIn(await get('/api/cs/bot-handoffs', { limit: HANDOFFS }), 'cases', isRecord)
@@ -76,7 +76,7 @@ export async function listCustomerServiceItems(
 export async function fetchCompanyInboxAccounts(client: ApiClient, company: string): Promise<CompanyInboxAccount[]> {
   const answer = await scoped(client, company).get('/api/company-inbox/accounts', { query: { company } })
   return listIn(answer, 'accounts', isRecord)
-    .map(one => ({ connection_id: text(one.connection_id), connected_email: text(one.connected_email) }))
+    .map(one => ({ connection_id: asText(one.connection_id), connected_email: asText(one.connected_email) }))
     .filter(one => one.connection_id !== '')
 }
 
@@ -88,53 +88,53 @@ export async function customerServiceItemText(client: ApiClient, company: string
   const id = encodeURIComponent(item.id)
   const options = { query: { company } }
   if (item.channel === 'webchat') {
-    const { case: handoff } = record(await scoped(client, company).get(`/api/cs/bot-handoffs/${id}`, options))
+    const { case: handoff } = recordOf(await scoped(client, company).get(`/api/cs/bot-handoffs/${id}`, options))
     if (!isRecord(handoff)) throw emptyAnswer('case')
     const { draft_preview, escalate_reason, gemini_draft_html } = handoff
-    const found = text(gemini_draft_html) || text(draft_preview) || text(escalate_reason)
+    const found = asText(gemini_draft_html) || asText(draft_preview) || asText(escalate_reason)
     return readableText(found) || 'Ingen samtalehistorikk tilgjengelig.'
   }
   const answer = await scoped(client, company).get(`/api/company-inbox/threads/${id}/messages`, options)
   const written = listIn(answer, 'messages', isRecord).map(message => {
-    const sender = text(message.from_name) || text(message.from_email)
-    return `${sender}\n${text(message.body_text) || htmlToText(text(message.body_html))}`
+    const sender = asText(message.from_name) || asText(message.from_email)
+    return `${sender}\n${asText(message.body_text) || htmlToText(asText(message.body_html))}`
   })
   return written.join(`\n\n${'─'.repeat(8)}\n\n`) || 'Ingen meldinger tilgjengelig.'
 }
 
 export const hubSpotTicketItem = (row: Row): WorkItem => ({
-  id: text(row.hubspot_ticket_id),
+  id: asText(row.hubspot_ticket_id),
   channel: 'tickets',
-  title: text(row.subject) || 'Uten emne',
-  preview: text(row.priority) && `Prioritet: ${text(row.priority)}`,
+  title: asText(row.subject) || 'Uten emne',
+  preview: asText(row.priority) && `Prioritet: ${asText(row.priority)}`,
   sender: 'HubSpot',
-  status: text(row.status) || 'Åpen',
-  updated: text(row.hubspot_updated_at),
+  status: asText(row.status) || 'Åpen',
+  updated: asText(row.hubspot_updated_at),
 })
 
 const threadItem = (row: Row, channel: CaseChannel): WorkItem => ({
-  id: text(row.thread_id),
+  id: asText(row.thread_id),
   channel,
-  title: text(row.subject) || 'Uten emne',
-  preview: text(row.snippet),
-  sender: text(row.from_name) || text(row.from_email),
+  title: asText(row.subject) || 'Uten emne',
+  preview: asText(row.snippet),
+  sender: asText(row.from_name) || asText(row.from_email),
   status: Number(row.unread_count) > 0 ? 'Ulest' : '',
-  updated: text(row.last_received_at),
-  account: text(row.connection_id),
+  updated: asText(row.last_received_at),
+  account: asText(row.connection_id),
 })
 
 const handoffItem = (row: Row): WorkItem => ({
-  id: text(row.case_id),
+  id: asText(row.case_id),
   channel: 'webchat',
-  title: text(row.subject) || 'Samtale fra nettbutikken',
-  preview: text(row.escalate_reason),
+  title: asText(row.subject) || 'Samtale fra nettbutikken',
+  preview: asText(row.escalate_reason),
   sender: 'Nettchat',
   status: 'Overlevert til kundeservice',
-  updated: text(row.updated_at),
+  updated: asText(row.updated_at),
 })
 
 const isHandedOver = (row: Row) =>
-  row.category === 'customer_bot' || (text(row.case_id).startsWith('bot:') && row.escalate === true)
+  row.category === 'customer_bot' || (asText(row.case_id).startsWith('bot:') && row.escalate === true)
 
 const queues = { shared: { direction: 'inbound' }, mine: { assignee: 'me' }, credit: { queue: 'credit' } }
 
@@ -143,9 +143,7 @@ const NO_OWNER =
 
 type Row = Readonly<Record<string, unknown>>
 
-const record = (value: unknown): Row => (isRecord(value) ? value : {})
 /** Ids come as numbers, too. */
-const text = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 const hasId = ({ id }: WorkItem) => id !== ''
 
 function scoped(client: ApiClient, company: string): ApiClient {

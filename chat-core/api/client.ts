@@ -61,6 +61,10 @@ export class ZeltoHttpError extends Error {
   }
 }
 
+/** No answer or a broken one: nobody knows whether the work was done. */
+export const isUnanswered = (error: unknown): boolean =>
+  error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)
+
 /** The desktop process answers in the server's place when it can't reach it. */
 const statusOf = ({ headers, status }: Response) => (headers.has(SERVER_UNREACHABLE) ? 0 : status)
 

@@ -1,6 +1,6 @@
 /** Work that the server carries out in the background. It is handed over once, and then read until it has ended. */
 import { systemClock, type Clock } from '../clock.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import { ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
 
 export type CommandRequest = {
@@ -34,7 +34,7 @@ export async function submitCommand(
   options?: Pick<RequestOptions, 'query' | 'signal' | 'timeoutMs'>,
 ): Promise<CommandAnswer> {
   const answer = await client.forCompany(request.company).post('/api/commands', request, options)
-  return isRecord(answer) ? answer : {}
+  return recordOf(answer)
 }
 
 /** The command that a refusal speaks of, such as the one that somebody else started before. */
@@ -51,7 +51,7 @@ export async function readCommand(
 ): Promise<CommandAnswer | CommandRecord> {
   const path = `/api/commands/${encodeURIComponent(id)}`
   const answer = await client.forCompany(company).get(path, { ...options, query: { company } })
-  return isRecord(answer) ? answer : {}
+  return recordOf(answer)
 }
 
 export type Following = {

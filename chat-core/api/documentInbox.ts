@@ -1,8 +1,8 @@
 /** The server calls of a company's inbox for documents. */
 import { newUuid } from '../uuid.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import { listIn } from './answers.ts'
-import { ZeltoHttpError, type ApiClient } from './client.ts'
+import { isUnanswered, ZeltoHttpError, type ApiClient } from './client.ts'
 import { followCommand, submitCommand } from './commands.ts'
 import type { PickedFile } from './types.ts'
 
@@ -146,7 +146,7 @@ const documentPath = (id: string) => `${WORKBENCH}/${encodeURIComponent(id)}`
 
 export async function fetchInboxDocument(client: ApiClient, company: string, id: string): Promise<InboxDocumentDetail> {
   const answer = await scoped(client, company).get(documentPath(id), { query: { company } })
-  return isRecord(answer) ? answer : {}
+  return recordOf(answer)
 }
 
 export async function fetchDocumentHistory(
@@ -198,7 +198,7 @@ export async function runDocumentCommand(
   const submit = () => submitCommand(client, request, { signal })
   const { command } = await submit().catch(error => {
     // Without an answer nobody knows whether it arrived. Sent again under its key, it is the same command.
-    if (error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)) return submit()
+    if (isUnanswered(error)) return submit()
     throw error
   })
   const last = await followCommand(client, company, command, { reads: 10, everyMs: 1200, signal })

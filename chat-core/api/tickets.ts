@@ -1,6 +1,6 @@
 /** Customers' tickets in HubSpot: what was written in them, and the answers. */
 import { readableText } from '../text/htmlText.ts'
-import { isRecord } from '../values.ts'
+import { asText, isRecord, recordOf } from '../values.ts'
 import type { ApiClient } from './client.ts'
 import { readCommand, submitCommand } from './commands.ts'
 
@@ -26,7 +26,7 @@ const maxReplyLength = 20_000
 export async function fetchHubSpotHistory(client: ApiClient, company: string, ticketId: string): Promise<HubSpotHistory> {
   const path = `/api/hubspot_tickets/${encodeURIComponent(ticketId)}/history`
   const answer = await scoped(client, company, ticketId).get(path, { query: { company } })
-  const { error, events, ok, sources } = isRecord(answer) ? answer : {}
+  const { error, events, ok, sources } = recordOf(answer)
   if (ok === false || !Array.isArray(events)) {
     throw new Error(
       error === 'hubspot_live_disabled'
@@ -44,8 +44,8 @@ export async function fetchHubSpotHistory(client: ApiClient, company: string, ti
 export async function fetchReplyContext(client: ApiClient, company: string, ticketId: string): Promise<ReplyContext> {
   const path = `/api/company-inbox/support-reply-context/tickets/${encodeURIComponent(ticketId)}`
   const answer = await scoped(client, company, ticketId).get(path, { query: { company } })
-  const { enabled, ok, reason } = isRecord(answer) ? answer : {}
-  return { enabled: ok === true && enabled === true, reason: text(reason) }
+  const { enabled, ok, reason } = recordOf(answer)
+  return { enabled: ok === true && enabled === true, reason: asText(reason) }
 }
 
 /** The queue took an answer and said at once that it won't arrive, or that nobody knows. */
@@ -76,7 +76,7 @@ export async function replyToHubSpotTicket(
     payload: { ticket_id: ticketId, body },
     idempotency_key: key,
   })
-  const status = text(command?.status)
+  const status = asText(command?.status)
   if (ok === false || !command?.command_id || replyDeliveryState(status) === 'failed') {
     throw new ReplyRefused(status, error || 'Sendekøen avviste svaret. Kontroller saken før nytt forsøk.')
   }
@@ -111,43 +111,41 @@ const propertyLabels: Readonly<Record<string, string>> = {
 
 /** Null for an event that has nothing to show. */
 export function mapHubSpotEvent(event: Readonly<Record<string, unknown>>): HubSpotTimelineEntry | null {
-  const at = text(event.at)
-  const kind = text(event.kind)
+  const at = asText(event.at)
+  const kind = asText(event.kind)
   const system = { at, direction: 'system', author: 'HubSpot', attachments: [] } as const
   if (kind === 'change') {
-    const property = text(event.property)
+    const property = asText(event.property)
     const label = (Object.hasOwn(propertyLabels, property) && propertyLabels[property]) || property || 'Endring'
-    const old = text(event.previous_label) || text(event.previous)
-    const value = text(event.value_label) || text(event.value)
+    const old = asText(event.previous_label) || asText(event.previous)
+    const value = asText(event.value_label) || asText(event.value)
     const body = old ? `${label}: ${old} → ${value}` : `${label}: ${value}`
-    return { ...system, kind, id: text(event.id) || `change:${at}:${property}`, body }
+    return { ...system, kind, id: asText(event.id) || `change:${at}:${property}`, body }
   }
-  const written = readableText(text(event.body))
+  const written = readableText(asText(event.body))
   if (kind === 'event') {
-    const body = written || text(event.event_type).replaceAll('_', ' ').toLowerCase()
-    return body ? { ...system, kind, id: text(event.id) || `event:${at}`, body } : null
+    const body = written || asText(event.event_type).replaceAll('_', ' ').toLowerCase()
+    return body ? { ...system, kind, id: asText(event.id) || `event:${at}`, body } : null
   }
   const attachments = (Array.isArray(event.attachments) ? event.attachments : [])
     .filter(isRecord)
-    .map(({ name, url }) => ({ name: text(name), url: text(url) || undefined }))
+    .map(({ name, url }) => ({ name: asText(name), url: asText(url) || undefined }))
     .filter(({ name, url }) => name || url)
     .map(({ name, url }) => ({ name: name || 'Vedlegg', url }))
   if (!written && attachments.length === 0) return null
   const isNote = kind === 'note'
   const direction = isNote ? 'internal' : (directions.find(one => one === event.direction) ?? 'unknown')
   return {
-    id: text(event.id) || `${kind}:${at}`,
+    id: asText(event.id) || `${kind}:${at}`,
     kind: isNote ? 'note' : 'message',
     direction,
-    author: text(event.from) || (isNote ? 'Internt notat' : direction === 'outgoing' ? 'Oss' : 'Kunde'),
+    author: asText(event.from) || (isNote ? 'Internt notat' : direction === 'outgoing' ? 'Oss' : 'Kunde'),
     at,
-    subject: text(event.subject) || undefined,
+    subject: asText(event.subject) || undefined,
     body: written,
     attachments,
   }
 }
-
-const text = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
 function scoped(client: ApiClient, company: string, ticketId: string): ApiClient {
   if (!company || !ticketId) throw new Error('Velg selskap og sak.')

@@ -1,6 +1,6 @@
 /** Calls with the assistant: the live stream brings events, the uplink carries the microphone. */
 import { systemClock, type Clock } from '../clock.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import type { ApiClient } from './client.ts'
 import { postNdjsonStream } from './ndjson.ts'
 import { defaultTransport } from './transport.ts'
@@ -46,7 +46,7 @@ const PATH = '/api/team-chat/voice'
 
 export async function startVoiceCall(client: ApiClient, company: string): Promise<VoiceCall> {
   const answer = await client.post(`${PATH}/start`, { company })
-  const call = isRecord(answer) ? answer : {}
+  const call = recordOf(answer)
   // Nothing could be said in a call without a name, nor could it be ended.
   if (typeof call.call_id !== 'string' || !call.call_id) throw new Error('the call has no id')
   const positive = (value: unknown, otherwise: number) => (typeof value === 'number' && value > 0 ? value : otherwise)

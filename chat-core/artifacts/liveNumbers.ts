@@ -1,7 +1,7 @@
 /** Live numbers for the page that is shown: it asks through its frame, and gets only what its document declares. */
 import type { ApiClient } from '../api/client.ts'
 import { readOwnerBinding } from '../api/artifacts.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import { LIVE_DATA_CHANNEL } from './page/liveData.ts'
 
 export type BindingResult =
@@ -25,7 +25,7 @@ async function readBinding(client: ApiClient, company: string, name: string): Pr
   if (!company) return { ok: false, error: 'Velg et selskap for å se tallene.' }
   try {
     const answer = await readOwnerBinding(client, company, name)
-    const { rows, as_of: asOf, held, answered } = isRecord(answer) ? answer : {}
+    const { rows, as_of: asOf, held, answered } = recordOf(answer)
     return { ok: true, rows: Array.isArray(rows) ? rows : answer ? [answer] : [], as_of: asOf ?? null, held, answered }
   } catch {
     return { ok: false, error: 'Tallene kunne ikke hentes.' }

@@ -1,7 +1,7 @@
 /** How somebody likes to see their library. It follows the account on this device. */
 import type { Session } from '../api/types.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
-import { isRecord } from '../values.ts'
+import { recordOf } from '../values.ts'
 
 export type ArtifactsViewPreferences = {
   view: 'list' | 'cards'
@@ -24,7 +24,7 @@ const MOST_PINNED = 30
 const MOST_RECENT = 10
 
 export function sanitizeViewPreferences(value: unknown): ArtifactsViewPreferences {
-  const { view, product, pinned, recent, archived } = isRecord(value) ? value : {}
+  const { view, product, pinned, recent, archived } = recordOf(value)
   return {
     view: view === 'cards' ? 'cards' : 'list',
     product: isFilled(product) ? product : null,

@@ -3,7 +3,7 @@
  * whenever it is drawn: what can't be used is left out, and what is too long is cut. Nothing here fails.
  */
 import { filled, oneOf, readableOfFirst } from '../cards/reading.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, listOf } from '../values.ts'
 import { parseLooseNumber, type Cell, type CellFormat, type FigureUnit } from './figures.ts'
 import { safeAnswerUrl } from './links.ts'
 
@@ -242,8 +242,6 @@ function jsonText(value: unknown, indent?: number): string {
     return ''
   }
 }
-
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 const keyFigures = (value: unknown, most: number, length: number): KeyFigure[] =>
   readableOfFirst(value, most, item => {

@@ -1,7 +1,7 @@
 /** What became of an operation that the assistant wanted to run. */
 import type { OperationAnswer } from '../api/assistant.ts'
 import { oneOf } from '../cards/reading.ts'
-import { isRecord } from '../values.ts'
+import { recordOf } from '../values.ts'
 import { readableText } from './content.ts'
 
 export type OperationOutcome =
@@ -20,7 +20,7 @@ export function operationOutcomeOf(answer: OperationAnswer, action: 'run' | 'rej
 /** Reads a stored outcome. One that can't be read still means that the operation was pressed. */
 export function readOutcome(value: unknown): OperationOutcome | null {
   if (value === undefined) return null
-  const { ok, state, status, text }: Readonly<Record<string, unknown>> = isRecord(value) ? value : {}
+  const { ok, state, status, text }: Readonly<Record<string, unknown>> = recordOf(value)
   const ended = oneOf(state, ['rejected', 'expired'] as const)
   if (ended) return { state: ended }
   if (state === 'done' && typeof status === 'number') {

@@ -1,11 +1,12 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ChannelSettings, Saved, SettingsPatch } from '../api/automations.ts'
+import { isUnanswered } from '../api/client.ts'
 import type { ApiClient } from '../api/client.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sameValue } from '../values.ts'
-import { isUnanswered, messageOf, statusOf } from './failures.ts'
+import { messageOf, statusOf } from './failures.ts'
 
 /** What makes one kind of channel different from the others. `Preview` is what it shows beforehand. */
 export type Automation<Settings extends ChannelSettings, Preview> = {

@@ -2,12 +2,6 @@ import { ZeltoHttpError } from '../api/client.ts'
 
 export const statusOf = (error: unknown): number | null => (error instanceof ZeltoHttpError ? error.status : null)
 
-/** Nobody knows whether it was done. */
-export const isUnanswered = (error: unknown): boolean => {
-  const status = statusOf(error)
-  return status === 0 || (status !== null && status >= 500)
-}
-
 /**
  * What the server said, else `fallback`: without an answer there are only the engine's own English words, and some
  * answers hold a mere code such as `rate_limited`.

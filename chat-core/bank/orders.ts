@@ -1,5 +1,5 @@
 import { approvePayments, fetchPayment, type Payment, type PaymentApproval } from '../api/bank.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sleep, type Clock } from '../clock.ts'
@@ -78,8 +78,6 @@ export function createOrders(chat: ChatStore, clock: Clock) {
 }
 
 const sent: Notice = { text: 'Sendt til banken. Fullfør signeringen hvis banken ber om det.', tone: 'info' }
-
-const isUnanswered = (error: unknown) => error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)
 
 /** A lost login is being repaired while we wait. */
 const mayPass = (error: unknown) => error instanceof ZeltoHttpError && (error.isTransient || error.status === 401)

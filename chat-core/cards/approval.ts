@@ -3,7 +3,7 @@ import { APPROVAL_LEADER } from '../../common/settings.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import type { CsApproval } from '../api/work.ts'
 import { dayAndMonth, formatClock, readIsoTime } from '../text/dates.ts'
-import { isRecord } from '../values.ts'
+import { asText, recordOf } from '../values.ts'
 
 /** Texts that are missing are ''. */
 export type ApprovalContext = {
@@ -28,27 +28,24 @@ export function approvalContext(approval: CsApproval | null | undefined): Approv
   const shipment = recordOf(context.shipment)
   const overrides = recordOf(recordOf(approval?.metadata_json).overrides)
   return {
-    ticketId: textOf(context['ticket.id']) || textOf(payload.object_id),
-    subject: textOf(context['ticket.properties.subject']),
-    customer: textOf(context['ticket.properties.hs_primary_company']),
-    outcome: textOf(shipment.outcome),
-    parcel: textOf(shipment.parcel),
-    carrier: textOf(shipment.carrier),
-    status: textOf(shipment.status),
-    hoursSinceEvent: textOf(shipment.hours_since_event),
-    trackingUrl: textOf(shipment.tracking_url),
+    ticketId: asText(context['ticket.id']) || asText(payload.object_id),
+    subject: asText(context['ticket.properties.subject']),
+    customer: asText(context['ticket.properties.hs_primary_company']),
+    outcome: asText(shipment.outcome),
+    parcel: asText(shipment.parcel),
+    carrier: asText(shipment.carrier),
+    status: asText(shipment.status),
+    hoursSinceEvent: asText(shipment.hours_since_event),
+    trackingUrl: asText(shipment.tracking_url),
     events: (Array.isArray(shipment.events) ? shipment.events : []).map(recordOf).map(event => ({
-      at: textOf(event.at) || null,
-      status: textOf(event.status),
-      description: textOf(event.description),
-      city: textOf(event.city),
+      at: asText(event.at) || null,
+      status: asText(event.status),
+      description: asText(event.description),
+      city: asText(event.city),
     })),
-    draft: textOf(payload.reply_text) || textOf(overrides.reply_text) || textOf(shipment.draft),
+    draft: asText(payload.reply_text) || asText(overrides.reply_text) || asText(shipment.draft),
   }
 }
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
-const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
 const shipmentStatusLabels: Readonly<Record<string, string>> = {
   delivered: 'Levert',

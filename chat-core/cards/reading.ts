@@ -1,3 +1,4 @@
+import { listOf } from '../values.ts'
 /** How cards are read: nothing here throws, what can't be used is left out, and what is too long is cut. */
 
 /** Cut and then trimmed, as blocks and buttons count their letters. Anything but a text is ''. */
@@ -22,8 +23,6 @@ export function firstReadable<Item>(value: unknown, most: number, read: (entry: 
 /** What can be read of the first `most` entries. */
 export const readableOfFirst = <Item>(value: unknown, most: number, read: (entry: unknown) => Item | null): Item[] =>
   firstReadable(listOf(value).slice(0, most), most, read)
-
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 type Filled<Fields> = { [Name in keyof Fields]?: Exclude<Fields[Name], '' | null | undefined> }
 

@@ -1,5 +1,5 @@
 /** What is said when something about a customer's credit didn't go. */
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { isRecord } from '../values.ts'
 
 export type CreditLoadState = 'denied' | 'missing' | 'error'
@@ -42,10 +42,7 @@ export const creditCaseErrorText = (failure: unknown) => textFor(failure, {
 }) || 'Kunne ikke hente saken. Prøv igjen.'
 
 /** The server may have done it, or knows something that isn't on the screen. */
-export function needsAnotherLook(failure: unknown): boolean {
-  const status = statusOf(failure)
-  return status === 0 || status === 409 || (status ?? 0) >= 500
-}
+export const needsAnotherLook = (failure: unknown) => isUnanswered(failure) || isConflict(failure)
 
 /** Somebody else was faster. */
 export const isConflict = (failure: unknown) => statusOf(failure) === 409

@@ -1,4 +1,4 @@
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered } from '../api/client.ts'
 import { isSamePerson } from './posts.ts'
 
 /** When something was first sent, and what stood there before. */
@@ -21,14 +21,11 @@ export async function sendOnce<Item>({ send, find, unsure }: {
   try {
     return await send()
   } catch (error) {
-    const found = mayHaveArrived(error) && (await find().catch(() => undefined))
+    const found = isUnanswered(error) && (await find().catch(() => undefined))
     if (found) return found
     throw error
   }
 }
-
-export const mayHaveArrived = (error: unknown) =>
-  error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)
 
 type Written = { author_email?: string; created_at?: string; body?: string }
 

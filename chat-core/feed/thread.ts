@@ -2,10 +2,10 @@ import {
   addFeedComment, deleteFeedComment, deleteFeedPost, editFeedComment, editFeedPost, getFeedPost, type FeedComment,
   type FeedPost,
 } from '../api/feed.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { findPost, keepOwnChanges, placeKey, replaceFeedPost, type PostPlace } from './posts.ts'
-import { isOfTry, mayHaveArrived, sendOnce, type Try } from './sendOnce.ts'
+import { isOfTry, sendOnce, type Try } from './sendOnce.ts'
 import type { CommentDraft, FeedCore, FeedState, FeedThread, FeedThreadActions, Writing } from './state.ts'
 import { feedTagLabel, withTypedTag } from './tags.ts'
 
@@ -140,7 +140,7 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
           setComments(withComment(get().thread!.comments, answer.comment), { sent: answer.comment.comment_id })
         }
       } catch (error) {
-        const unsure = !draft.edit && mayHaveArrived(error) ? attempt : draft.unsure
+        const unsure = !draft.edit && isUnanswered(error) ? attempt : draft.unsure
         changeDraft(account, place, { sending: false, error: failedText(draft), unsure })
       }
     },

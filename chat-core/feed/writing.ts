@@ -1,12 +1,12 @@
 import { createFeedPost, fetchFeedPage, type FeedPost } from '../api/feed.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { cutText } from '../text/cutting.ts'
 import { isRecord } from '../values.ts'
 import { readVocabulary } from './list.ts'
 import { mergeFeedPosts, placeOf } from './posts.ts'
 import { followedCompanies } from './selection.ts'
-import { isOfTry, mayHaveArrived, sendOnce, type Try } from './sendOnce.ts'
+import { isOfTry, sendOnce, type Try } from './sendOnce.ts'
 import type { FeedCore, FeedState, FeedWritingActions, PostDraft } from './state.ts'
 import { withTypedTag } from './tags.ts'
 import { noWriting } from './thread.ts'
@@ -101,7 +101,7 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
         if (!get().thread) get().openPost(placeOf(post))
         if (whole.tags.length > 0) void readVocabulary(core)
       } catch (error) {
-        const unsure = mayHaveArrived(error) ? attempt : draft.unsure
+        const unsure = isUnanswered(error) ? attempt : draft.unsure
         changeDraft(account, { publishing: false, error: serverTextOf(error), unsure })
       }
     },

@@ -1,5 +1,5 @@
 import { accountId } from '../../common/account.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import {
   aiWriteMail, getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail,
 } from '../api/mail.ts'
@@ -183,8 +183,7 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
     try {
       await sendMail(client, mail)
     } catch (failure) {
-      const isUnknown = failure instanceof ZeltoHttpError && (failure.status === 0 || failure.status >= 500)
-      if (!isUnknown) throw failure
+      if (!isUnanswered(failure)) throw failure
       unsure.set(compose.key, since ?? pressed)
       // Whoever can't look can't tell either; the next press looks again.
       if (!await wasSent(client, mail, compose, pressed).catch(() => false)) throw failure

@@ -2,7 +2,7 @@
 import type { ApiClient } from '../api/client.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { readProfileSettings, type ProfileSettings } from '../profile/profile.ts'
-import { isRecord } from '../values.ts'
+import { recordOf } from '../values.ts'
 
 export const notificationTypes = [
   'direct',
@@ -106,6 +106,6 @@ export async function loadNotificationPrefs(client: ApiClient): Promise<Notifica
 /** Mail tells of itself only after the person asked for notifications, or for those of mail. */
 export function notificationPrefsOf(settings: ProfileSettings): NotificationPrefs {
   const stored = settings[NOTIFICATIONS_KEY]
-  const prefs: NotificationPrefs = isRecord(stored) ? stored : {}
+  const prefs: NotificationPrefs = recordOf(stored)
   return { ...prefs, types: { mail: { enabled: prefs.enabled ?? false }, ...prefs.types } }
 }

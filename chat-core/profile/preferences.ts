@@ -3,7 +3,7 @@ import { normalizeSuggestMode, type SuggestMode } from '../assistant/nuvraSettin
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { isRecord } from '../values.ts'
+import { recordOf } from '../values.ts'
 import type { Profile, ProfileSettings } from './profile.ts'
 
 /** How the person writes, on all their devices. */
@@ -96,7 +96,7 @@ export function createChatPreferencesStore(chat: ChatStore, { profile }: { profi
 const flagOr = (value: unknown, otherwise: boolean) => (typeof value === 'boolean' ? value : otherwise)
 
 export function composerPrefsOf(stored: unknown): ComposerPrefs {
-  const record = isRecord(stored) ? stored : {}
+  const record = recordOf(stored)
   return {
     enterSends: flagOr(record.enterSends, true),
     spellcheck: flagOr(record.spellcheck, true),
@@ -106,7 +106,7 @@ export function composerPrefsOf(stored: unknown): ComposerPrefs {
 }
 
 export function nuvraDefaultsOf(stored: unknown): NuvraDefaults {
-  const record = isRecord(stored) ? stored : {}
+  const record = recordOf(stored)
   return { canReadDefault: flagOr(record.canReadDefault, false), suggestions: normalizeSuggestMode(record.suggestions) }
 }
 

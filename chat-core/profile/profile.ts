@@ -1,6 +1,6 @@
 import { accountId } from '../../common/account.ts'
 import type { ApiClient } from '../api/client.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 
 /** The person's profile as it is on the server: what no screen here knows passes through every change. */
 export type ProfileRecord = Readonly<Record<string, unknown>> & { settings?: ProfileSettings }
@@ -76,4 +76,4 @@ async function readProfile(client: ApiClient): Promise<ProfileRecord> {
 /** One look at the settings of any signed-in account, beside everything else that happens. */
 export const readProfileSettings = async (client: ApiClient) => settingsOf(await readProfile(client))
 
-const settingsOf = ({ settings }: ProfileRecord): ProfileSettings => (isRecord(settings) ? settings : {})
+const settingsOf = ({ settings }: ProfileRecord): ProfileSettings => recordOf(settings)

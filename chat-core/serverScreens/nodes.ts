@@ -1,5 +1,5 @@
 /** Pages that a company's server describes: a tree of nodes, each with a type that says how it is drawn. */
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf, textOf } from '../values.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
 
@@ -23,7 +23,7 @@ export type ServerScreenRecord = {
 }
 
 export function readServerScreen(answer: unknown): ServerScreenRecord {
-  const { title, body, portal_href: portalHref }: Fields = isRecord(answer) ? answer : {}
+  const { title, body, portal_href: portalHref }: Fields = recordOf(answer)
   return { title: textOf(title), body, portalHref: textOf(portalHref) }
 }
 
@@ -35,7 +35,7 @@ export function readNodes(value: unknown, level = 0): ServerScreenNode[] {
   return value.filter(isRecord).map(({ type, id, props, children, dataSource }) => ({
     type: level < MOST_LEVELS ? textOf(type) : 'fallback',
     ...(typeof id === 'string' && { id }),
-    props: isRecord(props) ? props : {},
+    props: recordOf(props),
     children: level < MOST_LEVELS ? readNodes(children, level + 1) : [],
     ...(dataSource !== undefined && dataSource !== null && { dataSource: readSource(dataSource) }),
   }))
@@ -65,9 +65,6 @@ export function nodeTitle({ props: { title, panelTitle, label } }: ServerScreenN
 
 export const nodeEmptyText = ({ props }: ServerScreenNode) => textOf(props.emptyText) || 'Ingenting å vise'
 
-/** What a field says, when it is a text. */
-export const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
 /** The value at keys joined by dots; a list's positions are keys too. Undefined where the way ends. */
 export function readDataPath(data: unknown, path: unknown): unknown {
   if (typeof path !== 'string' || !path) return undefined
@@ -85,7 +82,7 @@ export function rowsAtPath(data: unknown, path: unknown): Fields[] {
 
 /** The entries of a list as records, with an empty one for what is none. */
 export const recordsOf = (value: unknown): Fields[] =>
-  Array.isArray(value) ? value.map(entry => (isRecord(entry) ? entry : {})) : []
+  Array.isArray(value) ? value.map(recordOf) : []
 
 /** The web address behind a part that we can't draw; `host` names it when it lies outside the signed-in environment. */
 export function webAddress(baseUrl: string, ...candidates: unknown[]): { href: string; host: string } | null {

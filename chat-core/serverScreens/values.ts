@@ -1,7 +1,8 @@
 import type { ChartPoint } from '../cards/card.ts'
 import { formatDate, formatDateAndClock, readIsoTime } from '../text/dates.ts'
 import { formatNumber } from '../text/numbers.ts'
-import { rowsAtPath, textOf, type Fields, type ServerScreenNode } from './nodes.ts'
+import { textOf } from '../values.ts'
+import { rowsAtPath, type Fields, type ServerScreenNode } from './nodes.ts'
 
 /** One way of writing for all pages, whatever the server's own would be. */
 export function formatValue(value: unknown, format?: unknown, decimals?: unknown): string {

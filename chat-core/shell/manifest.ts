@@ -4,7 +4,7 @@ import type { ConversationKind } from '../api/types.ts'
 import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { SingleFlight } from '../flights.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, recordOf } from '../values.ts'
 import { builtInMenu, readMenu, type Menu } from './menu.ts'
 
 /** What groups and channels can be made after. */
@@ -101,7 +101,7 @@ const builtInManifest: AppManifest = {
 }
 
 function readManifest(body: unknown, company: string): AppManifest {
-  const fields = isRecord(body) ? body : {}
+  const fields = recordOf(body)
   const list = <Item extends object>(name: string, key: keyof Item & string) => {
     const items = Array.isArray(fields[name]) ? (fields[name] as (Partial<Item> | null)[]) : []
     return items.filter((item): item is Item => typeof item?.[key] === 'string')

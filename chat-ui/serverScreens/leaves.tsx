@@ -1,8 +1,9 @@
 /** The nodes that show something themselves. */
 import {
-  nodeEmptyText, nodeTitle, readDataPath, recordsOf, rowsAtPath, textOf, webAddress, type Fields,
+  nodeEmptyText, nodeTitle, readDataPath, recordsOf, rowsAtPath, webAddress, type Fields,
 } from '../../chat-core/serverScreens/nodes.ts'
 import { chartPoints, formatValue, labelOf, numberOf } from '../../chat-core/serverScreens/values.ts'
+import { textOf } from '../../chat-core/values.ts'
 import { CardChart } from '../cards/CardChart.tsx'
 import { CardTable } from '../cards/pieces.tsx'
 import { Icon } from '../icons/index.ts'

@@ -1,6 +1,7 @@
 /** Which type of node is drawn how, and the nodes that hold others. */
 import { useDeferredValue, useState } from 'react'
-import { orderBySlot, recordsOf, textOf, type ServerScreenNode } from '../../chat-core/serverScreens/nodes.ts'
+import { orderBySlot, recordsOf, type ServerScreenNode } from '../../chat-core/serverScreens/nodes.ts'
+import { textOf } from '../../chat-core/values.ts'
 import { TabStrip, Text } from '../kit/index.ts'
 import type { NodeProps, NodeRenderer, ServerScreenContext } from './context.ts'
 import { DataScope } from './DataScope.tsx'

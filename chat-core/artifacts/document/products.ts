@@ -1,5 +1,6 @@
 /** Where a page belongs: a product of the company, or a module of its menu. */
 import { moduleLabels, productAliases, productRegistry } from '../../../common/products.ts'
+import { textOf } from '../../values.ts'
 import { checkText, fail } from './fields.ts'
 
 /** Answers the key of the product or module that somebody named in one of its ways. */
@@ -48,8 +49,6 @@ export function menuModules(menu: unknown): { key: string; name: string }[] {
   }
   return [...modules].map(([key, name]) => ({ key, name }))
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 const find = (table: Readonly<Record<string, string>>, key: string) => (Object.hasOwn(table, key) ? table[key] : undefined)
 

@@ -1,5 +1,5 @@
 /** Changes of single sections and tabs, beside others who write elsewhere on the page. */
-import { isRecord } from '../../values.ts'
+import { recordOf } from '../../values.ts'
 import { checkWord, conflict, fail, isGiven } from '../document/fields.ts'
 import { contentLosses } from '../document/losses.ts'
 import { manifestWithTabs } from '../document/manifest.ts'
@@ -79,7 +79,7 @@ export async function patchPage(merging: Merging, given: PatchArguments) {
 }
 
 const aimOf = (kind: 'section' | 'tab') => (operation: unknown): Aim => {
-  const { id, op, expected_hash: hash } = isRecord(operation) ? operation : {}
+  const { id, op, expected_hash: hash } = recordOf(operation)
   const name = String(id ?? '').trim()
   return { key: `${kind}:${name}`, id: name, op, isGuarded: isGiven(hash) }
 }

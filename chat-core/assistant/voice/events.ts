@@ -3,7 +3,7 @@ import { makeRef } from '../../api/refs.ts'
 import { sendVoiceControl, type VoiceDraft, type VoiceEvent } from '../../api/voice.ts'
 import type { ChatStore } from '../../chat/state.ts'
 import type { Clock } from '../../clock.ts'
-import { isRecord } from '../../values.ts'
+import { isRecord, textOf } from '../../values.ts'
 import type { AssistantNavigation } from '../navigation.ts'
 import type { AssistantStore, TranscriptLine } from '../state.ts'
 import type { Call, VoiceAudioEngine, VoiceStore } from './state.ts'
@@ -136,8 +136,6 @@ export function createLiveEvents(store: VoiceStore, world: World): (call: Call, 
     }
   }
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 function readDraft(value: unknown): VoiceDraft | null {
   if (!isRecord(value) || typeof value.draft_id !== 'string' || typeof value.body !== 'string') return null
