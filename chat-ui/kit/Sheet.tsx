@@ -115,19 +115,23 @@ export type SheetItemProps = {
   danger?: boolean
   onPress: (press: Press) => void
   hint?: string
+  /** Everybody reads the hint, below the label. */
+  showsHint?: boolean
   value?: string
   chevron?: boolean
   disabled?: boolean
 }
 
-export function SheetItem({ label, icon: given, chosen, danger, onPress, hint, value, chevron, disabled }: SheetItemProps) {
+export function SheetItem({
+  label, icon: given, chosen, danger, onPress, hint, showsHint, value, chevron, disabled,
+}: SheetItemProps) {
   const icon = given ?? (chosen === undefined ? undefined : chosen ? '✓' : '○')
   const compact = use(compactSheetContext)
   return (
     <MenuEntry>
       <Pressable
         className={classes(styles.item, compact && styles.compact, danger && styles.danger)}
-        aria-label={value ? `${label}, ${value}` : undefined}
+        aria-label={value ? `${label}, ${value}` : showsHint ? label : undefined}
         aria-pressed={chosen}
         hint={hint}
         disabled={disabled}
@@ -139,9 +143,10 @@ export function SheetItem({ label, icon: given, chosen, danger, onPress, hint, v
             {hasGlyph(icon) ? <Icon name={icon} size={compact ? 18 : 20} /> : icon}
           </span>
         )}
-        <Text lines={1} className={styles.label}>
-          {label}
-        </Text>{' '}
+        <span className={styles.label}>
+          <Text as="div" lines={1}>{label}</Text>
+          {showsHint && <Text as="div" size="meta" tone="muted" lines={2}>{hint}</Text>}
+        </span>{' '}
         {value && (
           <Text lines={1} className={styles.value}>
             {value}

@@ -31,12 +31,14 @@ export function MeetingMoreMenu({ at, isHost, layout, transcript, hasTranscript,
             icon="call"
             label="Ring inn en kollega"
             hint="Det ringer hos dem, og de kommer rett inn"
+            showsHint
             onPress={() => onChoose('ring-in')}
           />
           <SheetItem
             icon="invite"
             label="Inviter med lenke"
             hint="En engangslenke som slipper gjesten rett inn"
+            showsHint
             onPress={() => onChoose('invite')}
           />
         </>
