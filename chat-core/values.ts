@@ -11,6 +11,10 @@ export const textOf = (value: unknown): string => (typeof value === 'string' ? v
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 
+/** Sorts texts by their characters, as times and ids are sorted. What is missing comes first. */
+export const compareTexts = (a: string | null | undefined, b: string | null | undefined): number =>
+  (a ?? '') < (b ?? '') ? -1 : Number((a ?? '') > (b ?? ''))
+
 /** Whether two answers of the server say the same. */
 export function sameValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true

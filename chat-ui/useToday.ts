@@ -9,6 +9,17 @@ export const useHour = () => useNow(hourOf)
 /** Changes with every minute, for texts such as "for 5 min siden". */
 export const useMinute = () => useNow(minuteOf)
 
+/** The time twice a minute, for what ends while somebody looks at it. Stands still unless `isRunning`. */
+export function useClock(isRunning = true): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!isRunning) return
+    const timer = setInterval(() => setNow(Date.now()), 30_000)
+    return () => clearInterval(timer)
+  }, [isRunning])
+  return now
+}
+
 const dayOf = (time: Date) => time.toDateString()
 const hourOf = (time: Date) => `${time.toDateString()} ${time.getHours()}`
 const minuteOf = (time: Date) => `${hourOf(time)}:${time.getMinutes()}`

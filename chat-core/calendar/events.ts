@@ -1,6 +1,7 @@
 /** What an event says about itself. */
 import { calendarAddDays } from '../../common/calendarDays.ts'
 import type { CalendarAttendee, CalendarEvent, CalendarWindow } from '../api/calendar.ts'
+import { compareTexts } from '../values.ts'
 
 export const eventDay = (event: CalendarEvent, side: 'start' | 'end') => event[side].slice(0, 10)
 /** "10:00". */
@@ -29,9 +30,7 @@ export const awaitsMyAnswer = (event: CalendarEvent, me: string) =>
 
 /** All-day events first, then by the time when they begin. */
 export const sortEvents = (events: readonly CalendarEvent[]): CalendarEvent[] =>
-  events.toSorted((a, b) => Number(b.all_day ?? false) - Number(a.all_day ?? false) || compare(a.start, b.start))
-
-const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+  events.toSorted((a, b) => Number(b.all_day ?? false) - Number(a.all_day ?? false) || compareTexts(a.start, b.start))
 
 export const calendarEventsOnDay = (events: readonly CalendarEvent[], day: string) =>
   events.filter(event => eventDay(event, 'start') <= day && eventDay(event, 'end') >= day)

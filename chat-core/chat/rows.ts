@@ -4,7 +4,7 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary, Wire } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
-import { isRecord, sameList, sameValue } from '../values.ts'
+import { compareTexts, isRecord, sameList, sameValue } from '../values.ts'
 
 /** The company of direct chats outside companies. */
 export const DIRECT = 'direct'
@@ -172,5 +172,3 @@ const byRef = (rows: readonly Conversation[]) => new Map(rows.map(row => [row.co
 
 /** The old list when the new one holds the very same entries. */
 const keepList = <Item>(old: Item[], list: Item[]): Item[] => (sameList(old, list) ? old : list)
-
-const compareTexts = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)

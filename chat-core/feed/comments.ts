@@ -1,5 +1,5 @@
 import type { FeedComment } from '../api/feed.ts'
-import { compareTimes } from './posts.ts'
+import { compareTexts } from '../values.ts'
 
 export type CommentEntry = { comment: FeedComment; replies: FeedComment[] }
 
@@ -13,7 +13,7 @@ export function threadFeedComments(comments: readonly FeedComment[]): CommentEnt
   const replies = comments.filter(isReply)
   return comments
     .filter(comment => !isReply(comment))
-    .sort((a, b) => compareTimes(a.created_at, b.created_at))
+    .sort((a, b) => compareTexts(a.created_at, b.created_at))
     .map(comment => ({
       comment,
       replies: replies.filter(({ parent_comment_id: parent }) => parent === comment.comment_id),

@@ -1,7 +1,7 @@
 /** Posts of several companies as one list. */
 import type { FeedPost, FeedReaction } from '../api/feed.ts'
 import { daySeparatorLabel, formatClock, formatShortDate } from '../text/dates.ts'
-import { keepSame } from '../values.ts'
+import { compareTexts, keepSame } from '../values.ts'
 
 /** Names a post among those of all companies. */
 export type PostPlace = { company: string; postId: string }
@@ -21,12 +21,7 @@ export function mergeFeedPosts(list: readonly FeedPost[], more: readonly FeedPos
     byKey.set(feedPostKey(post), known ? keepSame(known, post) : post)
   }
   return [...byKey.values()].sort((a, b) =>
-    Number(b.pinned ?? false) - Number(a.pinned ?? false) || compareTimes(b.created_at, a.created_at))
-}
-
-/** Times leave the server in one form, so they are compared as texts. */
-export function compareTimes(a = '', b = ''): number {
-  return a < b ? -1 : a > b ? 1 : 0
+    Number(b.pinned ?? false) - Number(a.pinned ?? false) || compareTexts(b.created_at, a.created_at))
 }
 
 /** Puts what is known of a post over what the list has of it. */

@@ -2,7 +2,7 @@ import { accountId } from '../../common/account.ts'
 import { answerCall, callEventsPath, declineCall, fetchIncomingCalls, tellsOfCalls } from '../api/calls.ts'
 import { runEventStream } from '../api/ndjson.ts'
 import type { Session } from '../api/types.ts'
-import { keepSame } from '../values.ts'
+import { compareTexts, keepSame } from '../values.ts'
 import type { CallsCore, GetCalls, IncomingActions, SetCalls } from './callsStore.ts'
 import { refusalText } from './refusals.ts'
 import { ringsUntil, unsettledCalls, type IncomingCall } from './rings.ts'
@@ -44,7 +44,7 @@ export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCor
       let stopped = false
 
       const show = () => {
-        const calls = [...lists.values()].flat().toSorted((a, b) => compare(b.created_at, a.created_at))
+        const calls = [...lists.values()].flat().toSorted((a, b) => compareTexts(b.created_at, a.created_at))
         const incoming = keepSame(get().incoming, unsettledCalls(calls, settled, clock.now()))
         if (incoming !== get().incoming) set({ incoming })
       }
@@ -120,6 +120,3 @@ export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCor
     },
   }
 }
-
-const compare = (a: string | null | undefined, b: string | null | undefined) =>
-  (a ?? '') < (b ?? '') ? -1 : (a ?? '') > (b ?? '') ? 1 : 0

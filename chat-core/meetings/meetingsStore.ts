@@ -6,7 +6,7 @@ import {
   type NewRoom, type RoomRow,
 } from '../api/meetings.ts'
 import { sameAccount } from '../chat/accountChange.ts'
-import { keepSame } from '../values.ts'
+import { compareTexts, keepSame } from '../values.ts'
 import type { MeetingAccount } from './account.ts'
 import { createLobby } from './lobby.ts'
 import { refusalText } from './refusals.ts'
@@ -268,7 +268,4 @@ const ORDER = ['open', 'scheduled', 'ended']
 const rankOf = ({ status = '' }: RoomRow) => (ORDER.includes(status) ? ORDER.indexOf(status) : ORDER.length)
 
 /** What is going on first, then the newest. */
-function byState(a: RoomRow, b: RoomRow): number {
-  const [older, newer] = [a.created_at ?? '', b.created_at ?? '']
-  return rankOf(a) - rankOf(b) || (newer < older ? -1 : newer > older ? 1 : 0)
-}
+const byState = (a: RoomRow, b: RoomRow) => rankOf(a) - rankOf(b) || compareTexts(b.created_at, a.created_at)

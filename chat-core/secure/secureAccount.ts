@@ -1,5 +1,6 @@
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
+import { compareTexts } from '../values.ts'
 import type { Account } from './account.ts'
 import { isSecureConversation, mentionsIn, securePlaceholder } from './conversations.ts'
 import { base64Decode, base64Encode, utf8Decode, utf8Encode } from './encoding.ts'
@@ -126,7 +127,7 @@ export function createSecureAccount(account: Account): SecureAccount {
           return Array.from(messages, ([seq, record]) => ({ conversationRef, seq, record }))
         })
         .filter(({ record }) => record.text.toLowerCase().includes(wanted))
-        .sort((a, b) => compare(b.record.at, a.record.at))
+        .sort((a, b) => compareTexts(b.record.at, a.record.at))
         .slice(0, SEARCH_HITS)
     },
 
@@ -153,5 +154,3 @@ function withText(message: Message, record: SecureRecord | null): Message {
   if (message.secure && message.unreadable === unreadable && message.body === body) return message
   return { ...message, body, secure: true, unreadable, ...(record?.mentions && { mentions: record.mentions }) }
 }
-
-const compare = (a = '', b = '') => (a < b ? -1 : a > b ? 1 : 0)

@@ -11,6 +11,7 @@ import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { ErrorLine, PrimaryPillButton, RadioGroup, Sheet, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useClock } from '../useToday.ts'
 import {
   choicesAt, currentMuteChoice, deliveryModes, muteChoices, muteStateText, muteUntilFor, notificationCategoryLabels,
   notificationClientLabels, notificationSoundLabels, notificationTypeSummary, withChoices, withoutConversation,
@@ -44,7 +45,7 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
     : type ? { kind: 'type', type } : { kind: 'all' }
   const { prefs, ready, loading, error, save } = usePrefs(level)
   const reset = useRowAction()
-  const now = useNow()
+  const now = useClock()
   const choices = choicesAt(prefs, level)
   const choose = (changes: Partial<NotificationChoices>) => save(stored => withChoices(stored, level, changes))
   const toggle = (label: string, key: 'enabled' | 'preview' | 'badge' | 'mentions') => (
@@ -207,16 +208,6 @@ function Pause({ now, muteUntil, disabled, onChange }: {
       onChange={choice => onChange(muteUntilFor(choice, Date.now()))}
     />
   )
-}
-
-/** A pause ends while somebody looks at it. */
-function useNow(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 30_000)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }
 
 /** What the system and the other devices do with notifications. */

@@ -14,6 +14,9 @@ export class Refusal extends Error {
   }
 }
 
+/** For clients that read the `message` first. */
+export const refusal = (status: number, message: string) => new Refusal(status, message, { message })
+
 export function errorAnswer(error: unknown): Response {
   if (error instanceof Refusal)
     return Response.json({ error: error.message, ...error.details }, { status: error.status })

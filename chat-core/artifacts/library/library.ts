@@ -4,6 +4,7 @@
  */
 import type { DriveFile, DriveFolder } from '../../api/driveRecords.ts'
 import { uniqueBy } from '../../flights.ts'
+import { compareTexts } from '../../values.ts'
 import { boardOf } from '../document/board.ts'
 import { diffDocuments } from '../document/diff.ts'
 import { fail } from '../document/fields.ts'
@@ -21,7 +22,7 @@ import { createPlaces, type Places } from './places.ts'
 import { claimPlanStep, releasePlanStep, reportProgress, setStepStatuses } from './planWork.ts'
 import { recordPageChange } from './recording.ts'
 import {
-  checkDriveId, checkFolderName, checkTopLevelFolder, compare, DEEPEST_PATH, documentSummary, newestFirst,
+  checkDriveId, checkFolderName, checkTopLevelFolder, DEEPEST_PATH, documentSummary, newestFirst,
   rankSearchHits, searchTerms, type RankedHit,
 } from './rules.ts'
 import { createSaving } from './saving.ts'
@@ -126,7 +127,7 @@ export function createArtifactLibrary(options: LibraryOptions) {
         }
       }
       const nameOf = ({ file }: LibraryItem) => file.title || file.filename
-      all.items.sort((a, b) => newestFirst(a.file, b.file) || compare(nameOf(a), nameOf(b)))
+      all.items.sort((a, b) => newestFirst(a.file, b.file) || compareTexts(nameOf(a), nameOf(b)))
       return { sources, ...all }
     },
 
@@ -236,7 +237,7 @@ export function createArtifactLibrary(options: LibraryOptions) {
       const { versions = [] } = await drive.versions(id)
       const isDated = versions.length > 1 && versions.every(version => version.created_at)
       const ordered = isDated
-        ? versions.toSorted((a, b) => compare(b.created_at!, a.created_at!))
+        ? versions.toSorted((a, b) => compareTexts(b.created_at!, a.created_at!))
         : versions.toReversed()
       const newer = to || file.current_version_id || ordered[0]?.version_id
       const older = from || ordered.find(version => version.version_id !== newer)?.version_id

@@ -1,5 +1,6 @@
 /** How libraries are laid out in rooms, and what things in them may be called. */
 import type { DriveFile } from '../../api/driveRecords.ts'
+import { compareTexts } from '../../values.ts'
 import { fail, present } from '../document/fields.ts'
 import { normalizeProduct } from '../document/products.ts'
 import type { ArtifactDocument } from '../document/types.ts'
@@ -89,12 +90,11 @@ export function rankSearchHits(files: readonly SearchHit[], terms: readonly stri
     b.matched.length - a.matched.length
     || Number(a.inside ?? false) - Number(b.inside ?? false)
     || newestFirst(a.file, b.file)
-    || compare(a.file.title ?? '', b.file.title ?? ''))
+    || compareTexts(a.file.title ?? '', b.file.title ?? ''))
 }
 
 export const timeOf = ({ updated_at: updated, created_at: created }: DriveFile) => updated || created || ''
-export const newestFirst = (a: DriveFile, b: DriveFile) => compare(timeOf(b), timeOf(a))
-export const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b))
+export const newestFirst = (a: DriveFile, b: DriveFile) => compareTexts(timeOf(b), timeOf(a))
 
 /** What a list of pages says about one. */
 export function documentSummary(document: ArtifactDocument | null) {

@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import type { Message } from '../../../chat-core/api/types.ts'
 import { isLiveNow, liveLocationStatus, parseLiveLocation, stopLiveShare } from '../../../chat-core/chat/liveLocation.ts'
 import { mapSearchLink, type Place } from '../../../chat-core/text/place.ts'
@@ -6,6 +5,7 @@ import { Icon } from '../../icons/index.ts'
 import { classes, PillButton, Pressable, Text } from '../../kit/index.ts'
 import { useOpenLink } from '../../openLink.ts'
 import { useStores } from '../../stores.tsx'
+import { useClock } from '../../useToday.ts'
 import styles from './shared.module.css'
 
 /** A place on the map: where somebody was, or where they are right now. */
@@ -13,7 +13,7 @@ export function SharedPlace({ place, message, mine }: { place: Place; message: M
   const { chat } = useStores()
   const openLink = useOpenLink()
   const live = parseLiveLocation(message)
-  const now = useNow(live !== null && isLiveNow(live))
+  const now = useClock(live !== null && isLiveNow(live))
   const isLive = live !== null && isLiveNow(live, now)
   const [lat, lon] = live ? [live.latitude, live.longitude] : [place.lat, place.lon]
   const title = isLive ? 'Sanntidsposisjon' : place.label || 'Delt posisjon'
@@ -46,17 +46,6 @@ export function SharedPlace({ place, message, mine }: { place: Place; message: M
       )}
     </div>
   )
-}
-
-/** The time, which goes on while somebody looks at what it changes. */
-function useNow(isRunning: boolean): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    if (!isRunning) return
-    const timer = setInterval(() => setNow(Date.now()), 30_000)
-    return () => clearInterval(timer)
-  }, [isRunning])
-  return now
 }
 
 const coordinates = (lat: number, lon: number) =>

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { Refusal } from '../../core/answers.ts'
+import { refusal } from '../../core/answers.ts'
 import type { Core } from '../../core/core.ts'
 import type { Ledger } from './ledger.ts'
 
@@ -116,6 +116,3 @@ export function createApprovals({ clock, db }: Core, ledger: Ledger) {
     },
   }
 }
-
-/** Clients read the `message` first. */
-export const refusal = (status: number, message: string) => new Refusal(status, message, { message })

@@ -1,9 +1,10 @@
 import { html } from 'hono/html'
 import type { MiddlewareHandler } from 'hono'
+import { refusal } from '../../core/answers.ts'
 import type { Area, Call } from '../../core/core.ts'
 import { pageSize, readBody, text, texts, whole } from '../../core/request.ts'
 import { page } from '../signInPage.ts'
-import { createApprovals, refusal, type ApprovalRow } from './approvals.ts'
+import { createApprovals, type ApprovalRow } from './approvals.ts'
 import { createLedger } from './ledger.ts'
 import { writeBankSample } from './sample.ts'
 

@@ -1,6 +1,6 @@
 import type { MiddlewareHandler } from 'hono'
 import { isCalendarDay } from '../../../common/calendarDays.ts'
-import { Refusal } from '../../core/answers.ts'
+import { refusal } from '../../core/answers.ts'
 import type { Area, Call } from '../../core/core.ts'
 import { TIMEZONE } from '../../core/norwegianTime.ts'
 import { optionalText, readBody, text, type Body } from '../../core/request.ts'
@@ -97,8 +97,6 @@ CREATE TABLE IF NOT EXISTS calendar_events (
 
   sample: writeCalendarSample,
 }
-
-const refusal = (status: number, message: string) => new Refusal(status, message, { message })
 
 /** The event alone, as the answer to a change. */
 const shown = (event: EventRow) => occurrencesOf({ ...event, repeats: null }, dayOf(event.start), dayOf(event.end))[0]

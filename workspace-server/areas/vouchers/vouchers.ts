@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { Refusal } from '../../core/answers.ts'
+import { refusal } from '../../core/answers.ts'
 import { CommandEnded, type Command } from '../../core/commands.ts'
 import type { Area, Call } from '../../core/core.ts'
 import { optionalText, text } from '../../core/request.ts'
@@ -159,9 +159,6 @@ CREATE TABLE IF NOT EXISTS vouchers (
 
   sample: sampleVouchers,
 }
-
-/** Clients read the message first. */
-const refusal = (status: number, message: string) => new Refusal(status, message, { message })
 
 const cents = (amounts: readonly number[]) => Math.round(amounts.reduce((sum, amount) => sum + amount, 0) * 100) / 100
 
