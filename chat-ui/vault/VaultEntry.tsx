@@ -1,10 +1,10 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { VaultDetail, VaultStatus } from '../../chat-core/api/vault.ts'
 import { vaultScopeLabel, vaultTypeLabel } from '../../chat-core/vault/labels.ts'
 import {
   BackHeader, ConfirmDialog, EmptyText, ErrorLine, OptionChips, Over, PillButton, ScrollArea,
 } from '../kit/index.ts'
-import { useStores, useVault } from '../stores.tsx'
+import { useChat, useStores, useVault } from '../stores.tsx'
 import { VaultEditor } from './VaultEditor.tsx'
 import { VaultLog } from './VaultLog.tsx'
 import { VaultOverview } from './VaultOverview.tsx'
@@ -38,6 +38,11 @@ function OpenEntry({ entry: { company, secret } }: { entry: VaultDetail & { comp
   const [isEditing, setEditing] = useState(false)
   const [asked, setAsked] = useState<VaultStatus | null>(null)
   const error = useVault(state => state.saveError)
+  const isOfOther = useChat(state => state.company !== company) && (secret.scope ?? 'company') === 'company'
+  // An entry goes with its company; what is being written about it can be saved first.
+  useEffect(() => {
+    if (isOfOther && !isEditing) vault.getState().close()
+  }, [vault, isOfOther, isEditing])
   const mayManage = secret.can_manage === true
   const tab = chosen === 'shares' && !mayManage ? 'overview' : chosen
   const tabs: { key: Tab; label: string }[] = [

@@ -40,7 +40,7 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
   const value = 'linje 1\r\nlinje 2'
   await act(async () =>
     vault.setState({
-      active: { company: 'a', secret, shares: [] },
+      active: { company: '', secret, shares: [] },
       revealed: { secretId: 'ovn', value, until: Date.now() + 30_000 },
     }))
   const field = page.querySelector('textarea')!
@@ -52,6 +52,8 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
 
   await act(async () => vault.getState().hide())
   expect(page.textContent).toContain('Visning er skrudd av for denne oppføringen.')
+  await act(async () => vault.setState({ active: { company: 'another', secret, shares: [] } }))
+  expect(page.innerHTML).not.toContain('Ovnen')
   await act(async () => vault.getState().lock())
   expect(page.textContent).toContain('Hvelvet er låst')
   expect(page.innerHTML).not.toMatch(/Ovnen|linje/)
