@@ -1,7 +1,7 @@
 /** What an approval says of a customer's parcel, and the words for it. */
 import { APPROVAL_LEADER } from '../../common/settings.ts'
-import { ZeltoHttpError } from '../api/client.ts'
 import type { CsApproval } from '../api/approvals.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import { dayAndMonth, formatClock, readIsoTime } from '../text/dates.ts'
 import { asText, recordOf } from '../values.ts'
 

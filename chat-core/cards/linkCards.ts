@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { approveCsApproval, fetchCsApproval, rejectCsApproval, type CsApproval } from '../api/approvals.ts'
 import { fetchPayment, type Payment } from '../api/bank.ts'
 import { ZeltoHttpError } from '../api/client.ts'
-import { approveCsApproval, fetchCsApproval, rejectCsApproval, type CsApproval } from '../api/approvals.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { approvalContext, approvalErrorText, type RejectReason } from './approval.ts'
