@@ -19,6 +19,7 @@ import type { CapabilitiesStore } from '../chat-core/shell/capabilities.ts'
 import type { AppManifestStore } from '../chat-core/shell/manifest.ts'
 import type { ShellState, ShellStore } from '../chat-core/shell/shell.ts'
 import type { ThreadOverlayStore } from '../chat-core/shell/threadOverlays.ts'
+import type { SlackState } from '../chat-core/slack/slackStore.ts'
 import type { ChatCache } from '../chat-core/storage/chatCache.ts'
 import type { VaultState } from '../chat-core/vault/vaultStore.ts'
 import type { VoucherState } from '../chat-core/vouchers/voucherStore.ts'
@@ -127,6 +128,11 @@ export function useTickets<Value>(read: (state: TicketsState) => Value): Value {
 /** Like `useChat`, for what customer service's AI does. */
 export function useAiWatch<Value>(read: (state: AiWatchState) => Value): Value {
   return useStore(useStores().aiWatch, read)
+}
+
+/** Like `useChat`, for the person's conversations in Slack. */
+export function useSlack<Value>(read: (state: SlackState) => Value): Value {
+  return useStore(useStores().slack, read)
 }
 
 /** Like `useChat`, for the administration of the platform. */

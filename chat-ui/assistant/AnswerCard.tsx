@@ -21,19 +21,17 @@ export function BlockSourceLine({ source }: { source?: BlockSource }) {
   return said && <p className={styles.small}>Kilde: {said}</p>
 }
 
-export function AnswerLinkCard({ eyebrow, title, detail, url, isForeign, onOpen }: {
+export function AnswerLinkCard({ eyebrow, title, detail, url, isForeign }: {
   eyebrow: string
   title: string
   detail: string
   url: string
   /** It leaves the workspace, and says where to. */
   isForeign?: boolean
-  /** Left out: opens the address. */
-  onOpen?: () => void
 }) {
   const openLink = useOpenLink()
   return (
-    <Pressable className={styles.link} role="link" onPress={onOpen ?? (() => void openLink(url))}>
+    <Pressable className={styles.link} role="link" onPress={() => void openLink(url)}>
       <CardEyebrow text={eyebrow} />
       <span className={styles.title}>{title}</span>
       <span className={styles.way}>{isForeign ? `Åpnes hos ${urlHost(url)}` : detail}</span>

@@ -5,8 +5,7 @@ import { sanitizeDiff } from '../../chat-core/assistant/content.ts'
 import { artifactDocumentLink, isForeignUrl, resolveAnswerUrl } from '../../chat-core/assistant/links.ts'
 import { readOutcome } from '../../chat-core/assistant/operations.ts'
 import { ExpandButton } from '../cards/pieces.tsx'
-import { useOpenThing } from '../openThing.ts'
-import { useAssistant, useChat, useStores } from '../stores.tsx'
+import { useChat, useStores } from '../stores.tsx'
 import { AnswerBlockCard } from './AnswerBlockCard.tsx'
 import { AnswerChartCard } from './AnswerChartCard.tsx'
 import { AnswerLinkCard } from './AnswerCard.tsx'
@@ -58,8 +57,6 @@ export function AssistantAnswerAttachments({ message, applying, pressing }: {
 
 const Part = memo(function Part({ kind, value }: RawPart) {
   const baseUrl = useChat(state => state.session?.baseUrl ?? '')
-  const company = useAssistant(state => state.context.client ?? '')
-  const openThing = useOpenThing()
   const part = useMemo(() => readPart({ kind, value }), [kind, value])
   switch (part?.kind) {
     case 'image':
@@ -72,14 +69,12 @@ const Part = memo(function Part({ kind, value }: RawPart) {
       return <AnswerScreenCard screen={part.value} baseUrl={baseUrl} />
     case 'artifact': {
       const { artifact_id: id, title } = part.value
-      const url = artifactDocumentLink(baseUrl, id)
       return (
         <AnswerLinkCard
           eyebrow="Dokument"
           title={title ?? 'Dokument fra Nuvra'}
           detail="Åpnes i Zelto"
-          url={url}
-          onOpen={() => openThing({ kind: 'artifact', company, id, url })}
+          url={artifactDocumentLink(baseUrl, id)}
         />
       )
     }

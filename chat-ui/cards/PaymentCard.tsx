@@ -1,11 +1,11 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
+import { openPayment } from '../../chat-core/bank/opening.ts'
 import { isPaymentApprovable, paymentStatusText } from '../../chat-core/bank/payments.ts'
 import { cardKey } from '../../chat-core/cards/linkCards.ts'
 import type { PaymentLink } from '../../chat-core/cards/links.ts'
 import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
-import { useOpenThing } from '../openThing.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { CardButton } from './controls.tsx'
 import { LinkCard, LoadFailure } from './LinkCard.tsx'
@@ -13,8 +13,8 @@ import styles from './LinkCard.module.css'
 import { CardFactTiles } from './pieces.tsx'
 
 export function PaymentCard({ link }: { link: PaymentLink }) {
-  const { linkCards } = useStores()
-  const openThing = useOpenThing()
+  const stores = useStores()
+  const { linkCards } = stores
   const selected = useChat(state => state.company)
   const company = link.company ?? selected
   const id = link.paymentId
@@ -42,7 +42,7 @@ export function PaymentCard({ link }: { link: PaymentLink }) {
               grow
               kind="primary"
               title={isWaiting ? 'Kontroller betalingen' : 'Åpne i Pay'}
-              onPress={() => openThing({ kind: 'payment', company, id, url: link.url })}
+              onPress={() => openPayment(stores, { company, id })}
             />
           </div>
         </>

@@ -3,9 +3,8 @@ import { slackTimeText, slackTitle } from '../../chat-core/slack/texts.ts'
 import { BackHeader, classes, EmptyText, ErrorLine, Over, VirtualList } from '../kit/index.ts'
 import { LinkifiedText } from '../markdown/MarkupText.tsx'
 import { renderProbe } from '../renderProbe.ts'
-import { useStores } from '../stores.tsx'
+import { useSlack, useStores } from '../stores.tsx'
 import styles from './slack.module.css'
-import { useSlack } from './useSlack.ts'
 
 export function SlackConversationView() {
   const { slack } = useStores()

@@ -8,11 +8,10 @@ import {
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
-import { useChat, useStores } from '../stores.tsx'
+import { useChat, useSlack, useStores } from '../stores.tsx'
 import styles from './slack.module.css'
 import { SlackConnectPrompt, SlackInfoBlock } from './SlackConnectPrompt.tsx'
 import { SlackConversationView } from './SlackConversationView.tsx'
-import { useSlack } from './useSlack.ts'
 
 /** What colleagues write in Slack, to be read here. */
 export function SlackScreen() {
