@@ -5,6 +5,7 @@ import { ComposerInput } from '../composer/ComposerInput.tsx'
 import { TabStrip } from '../kit/index.ts'
 import { MailScreen } from '../mail/MailScreen.tsx'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
+import { useCompanyChoice } from '../shell/companyChoice.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useTickets } from '../stores.tsx'
 import { AiWatchScreen } from '../workQueues/AiWatchScreen.tsx'
@@ -15,12 +16,7 @@ import { WorkChannelView } from '../workQueues/WorkChannelView.tsx'
 export function WorkScreen() {
   const { mail } = useStores()
   const [channel, setChannel] = useState<WorkChannel>('personal')
-  const home = useChat(state => state.company)
-  const [chosen, setChosen] = useState('')
-  // Right after the first sign-in the app may still change its mind; from then on only the person does here.
-  const isSettled = useChat(state => Boolean(state.session?.company))
-  if (!chosen && isSettled) setChosen(home)
-  const company = useChat(({ companies }) => (companies.some(({ slug }) => slug === chosen) ? chosen : home))
+  const [company, chooseCompany] = useCompanyChoice()
   const adoption = useChat(state => state.adoption)
 
   function choose(next: WorkChannel) {
@@ -40,7 +36,7 @@ export function WorkScreen() {
             allowAll={false}
             title="Vis arbeid fra"
             hint="Postkassene og sakene i selskapet du velger."
-            onSelect={setChosen}
+            onSelect={chooseCompany}
           />
         )}
       </div>

@@ -113,6 +113,8 @@ function Actions({ email, contact, isMine, busy, run, onClose }: ActionsProps) {
   const write = () => run(async () => {
     await chat.getState().startDirect(email)
     onClose()
+    // The card may have been opened from there, and would leave it over the conversation.
+    shell.getState().close('group')
   })
   const share = contact && (shareText || copyText) && (() => run(async () => {
     const text = contactShareText(contact)
