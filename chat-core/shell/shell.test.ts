@@ -13,9 +13,8 @@ test('whoever asks for a conversation sees it, wherever in the app they were', a
   const { setTab, show } = shell.getState()
   const ref = directWith(chat, JONAS)
   setTab('drive')
-  show({ kind: 'group' })
-  show({ kind: 'drawer' })
-  show({ kind: 'settings' })
+  for (const kind of ['group', 'drawer', 'settings', 'newMessage'] as const) show({ kind })
+  show({ kind: 'contactCard', email: JONAS })
   await chat.getState().openConversation(ref)
   expect(shell.getState()).toMatchObject({ tab: 'chats', overlays: [{ kind: 'group' }] })
 

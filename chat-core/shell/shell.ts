@@ -88,12 +88,12 @@ export type ShellState = {
   /** Grows whenever the search field shall take the focus. */
   searchFocusToken: number
 
-  /** Shows a section, and takes away the menus, settings and pictures that lie over the one before. */
+  /** Shows a section, and takes away what lies over the one before, but for dialogs in which somebody may be writing. */
   setTab(tab: TabKey): void
   /** Puts an overlay on top. One of each kind is open at most. */
   show(overlay: Overlay): void
   close(kind: Overlay['kind']): void
-  /** Takes away the drawer, the account menu and the settings. */
+  /** Takes away all that was only there to be read or to choose from. */
   closeMenus(): void
   command(name: string): void
   /** Fetches anew what is on the screen. Rejects with a text for the person. */
@@ -190,5 +190,11 @@ export function isFolderOpen({ tab, companyFilter, filter }: ShellState, { kind,
 
 const without = (overlays: readonly OpenOverlay[], kind: Overlay['kind']) => overlays.filter(one => one.kind !== kind)
 
+/** Nobody writes in these, so they go when the person is led elsewhere. */
+const onlyShown: readonly Overlay['kind'][] = [
+  'accountMenu', 'conversationFiles', 'conversationMenu', 'drawer', 'newMessage', 'pictures', 'report', 'safetyNumber',
+  'settings', 'shortcuts',
+]
+
 const withoutMenus = (overlays: readonly OpenOverlay[]) =>
-  overlays.filter(({ kind }) => !['drawer', 'accountMenu', 'pictures', 'settings'].includes(kind))
+  overlays.filter(one => !(onlyShown.includes(one.kind) || (one.kind === 'contactCard' && !one.editing)))
