@@ -125,7 +125,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
           const summary = await getBankSummary(client(), company)
           if (!isCurrent()) return
           set(({ summary: old, supported }) => ({
-            summary: old ? keepRows(old, summary) : summary,
+            summary: old ? keepSummary(old, summary) : summary,
             loading: false,
             error: null,
             supported: summary.connection?.configured || supported,
@@ -245,7 +245,7 @@ export function hasBank(
 }
 
 /** Rows that say the same stay the same objects, so that nobody draws them again. */
-const keepRows = (old: BankSummary, next: BankSummary): BankSummary =>
+const keepSummary = (old: BankSummary, next: BankSummary): BankSummary =>
   keepSame(old, {
     ...next,
     accounts: keepSame(old.accounts, next.accounts),
