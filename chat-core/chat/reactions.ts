@@ -6,8 +6,6 @@ import { sameAccount } from './accountChange.ts'
 import { createMessageChanges, messageKey } from './changes.ts'
 import type { ChatStore } from './state.ts'
 
-export type Reactions = ReturnType<typeof createReactions>
-
 /** What people answer a message with, short of writing. It shows at once, and a failure just takes it back. */
 export function createReactions(chat: ChatStore) {
   const messages = createMessageChanges(chat.getState, chat.setState)

@@ -61,8 +61,6 @@ export type Worker = {
 
 type Row = { email: string; idempotency_key: string; answer: string; command: string | null }
 
-export type Commands = ReturnType<typeof createCommands>
-
 export function createCommands(db: Database, clock: Clock) {
   const workers = new Map<string, Worker>()
 
