@@ -5,7 +5,7 @@ import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, IconButton, PillButton, Pressable, Text } from '../kit/index.ts'
+import { classes, IconButton, IconTile, PillButton, Pressable, Text } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import styles from './artifacts.module.css'
 
@@ -35,7 +35,7 @@ export const ArtifactRow = memo(function ArtifactRow({
         data-artifact
         onPress={() => onOpen(file.file_id)}
       >
-        <span className={styles.icon}><Icon name="artifact" size={20} /></span>
+        <IconTile icon="artifact" size={40} />
         <span className={styles.words}>
           <span className={styles.title}>
             {isArchivedItem(item) && <ArchivedBadge />}

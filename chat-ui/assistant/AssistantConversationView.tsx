@@ -2,9 +2,8 @@ import { useCallback, useEffect, useMemo, useRef, useState, type ReactNode, type
 import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
 import type { AssistantState } from '../../chat-core/assistant/state.ts'
 import { useEachFrame } from '../eachFrame.ts'
-import { Icon } from '../icons/index.ts'
 import {
-  BackHeader, ErrorLine, LiveText, Over, PillButton, ScrollArea, Spinner, useFocusKept, VirtualList,
+  BackHeader, ErrorLine, IconTile, LiveText, Over, PillButton, ScrollArea, Spinner, useFocusKept, VirtualList,
 } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
@@ -54,7 +53,7 @@ function Header() {
     <BackHeader
       title={title || 'Nuvra'}
       subtitle={isStreaming ? 'skriver…' : sharedBy ? `delt av ${sharedBy}` : 'Zelto-assistenten'}
-      badge={<span className={styles.smallBadge}><Icon name="nuvra" size={18} /></span>}
+      badge={<IconTile round icon="nuvra" size={34} iconSize={18} />}
       onBack={() => assistant.getState().close()}
       right={isStreaming && <PillButton label="Stopp" onPress={() => assistant.getState().stop()} />}
     />

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import type { AssistantConversation } from '../../chat-core/api/assistant.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { Icon } from '../icons/index.ts'
-import { Pressable, ScrollArea, SectionHeader, Spinner, Text, walkRows } from '../kit/index.ts'
+import { IconTile, Pressable, ScrollArea, SectionHeader, Spinner, Text, walkRows } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useReload } from '../shell/reload.ts'
@@ -93,7 +93,7 @@ function AssistantConversationRow({ conversation: { sharedBy, title, updatedAt }
 }) {
   return (
     <Pressable className={styles.conversation} onPress={onPress}>
-      <span className={styles.badge}><Icon name="nuvra" size={22} /></span>
+      <IconTile round icon="nuvra" size={44} iconSize={22} />
       <span className={styles.texts}>
         <span className={styles.line}>
           <Text lines={1} className={styles.title}>{title || 'Samtale'}</Text>

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react'
-import { Icon } from '../icons/index.ts'
-import { Text } from '../kit/index.ts'
+import { IconTile, Text } from '../kit/index.ts'
 import styles from './assistant.module.css'
 
 export const introduction =
@@ -10,7 +9,7 @@ export const introduction =
 export function Introduction({ text, children }: { text: string; children?: ReactNode }) {
   return (
     <section className={styles.introduction}>
-      <span className={styles.badge}><Icon name="nuvra" size={22} /></span>
+      <IconTile round icon="nuvra" size={44} iconSize={22} />
       <Text as="h2" size="sectionTitle" weight="700">Fra prat til fremdrift.</Text>
       <Text as="p" tone="muted">{text}</Text>
       {children}

@@ -2,7 +2,7 @@ import { memo, type ReactNode } from 'react'
 import type { DriveFile, DriveFolder } from '../../chat-core/api/driveRecords.ts'
 import { driveFileName, driveFileSubtitle, isDriveFileProcessing, isE2eeDriveItem } from '../../chat-core/drive/files.ts'
 import { Icon, type IconName } from '../icons/index.ts'
-import { classes, Pressable, Text, type PressableProps } from '../kit/index.ts'
+import { classes, IconTile, Pressable, Text, type PressableProps } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import styles from './documents.module.css'
 
@@ -18,7 +18,7 @@ function DriveRow({ icon, title, subtitle, trailing, dimmed, ...rest }: DriveRow
   renderProbe('DriveRow')
   return (
     <Pressable className={classes(styles.row, dimmed && styles.dimmed)} data-drive-row {...rest}>
-      <span className={styles.rowIcon}><Icon name={icon} size={20} /></span>
+      <IconTile icon={icon} size={40} />
       <span className={styles.words}>
         <Text as="div" lines={1} weight="500">{title}</Text>
         {subtitle && <Text as="div" lines={1} size="meta" tone="muted">{subtitle}</Text>}

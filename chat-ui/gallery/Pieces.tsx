@@ -2,10 +2,10 @@ import { useState, type ReactNode } from 'react'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { Icon, iconGlyphs, type IconName } from '../icons/index.ts'
 import {
-  BackHeader, Column, ConfirmDialog, CountBadge, EmptyText, ErrorBoundary, ErrorLine, FilterChip, IconButton, LabeledChipGroup,
-  LabelValueRow, LiveText, NoticeToast, OptionChips, PillButton, PrimaryPillButton, PromptDialog, RadioGroup, Row, ScreenTitleBar,
-  ScrollArea, SearchField, SectionHeader, SectionLabel, Sheet, SheetItem, Spinner, StatTile, StatusPill, Switch, TabStrip, Text,
-  TextArea, TextField, type Point,
+  BackHeader, Column, ConfirmDialog, CountBadge, EmptyText, ErrorBoundary, ErrorLine, FilterChip, IconButton, IconTile,
+  LabeledChipGroup, LabelValueRow, LiveText, NoticeToast, OptionChips, PillButton, PrimaryPillButton, PromptDialog,
+  RadioGroup, Row, ScreenTitleBar, ScrollArea, SearchField, SectionHeader, SectionLabel, Sheet, SheetItem, Spinner,
+  StatTile, StatusPill, Switch, TabStrip, Text, TextArea, TextField, type Point,
 } from '../kit/index.ts'
 import { useTheme } from '../theme/index.ts'
 import { Cards } from './Cards.tsx'
@@ -307,6 +307,7 @@ function Lists() {
         <div className={styles.card}>
           <EmptyText text="Ingen treff." />
           <EmptyText text="Ingen treff." loading />
+          <Row gap="sm"><IconTile icon="artifact" size={40} /><IconTile round icon="nuvra" size={40} /></Row>
           <Row gap="sm"><StatTile value={42} label="Åpne" /><StatTile value="3 t" label="Svartid" /></Row>
         </div>
       </div>

@@ -18,6 +18,7 @@ export {
 } from './chips.tsx'
 export { BackHeader, DrawerSectionHeader, ScreenTitleBar, SectionHeader, SectionLabel } from './headers.tsx'
 export { EmptyText, ErrorLine, LabelValueRow, StatTile } from './notes.tsx'
+export { IconTile } from './IconTile.tsx'
 export { CountBadge } from './CountBadge.tsx'
 export { LiveText } from './LiveText.tsx'
 export { Spinner } from './Spinner.tsx'

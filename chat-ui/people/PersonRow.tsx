@@ -1,8 +1,8 @@
 import { memo, type ReactNode } from 'react'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
 import { memberDisplayName } from '../../chat-core/text/people.ts'
-import { Icon, type IconName } from '../icons/index.ts'
-import { classes, Pressable, Text } from '../kit/index.ts'
+import type { IconName } from '../icons/index.ts'
+import { classes, IconTile, Pressable, Text } from '../kit/index.ts'
 import { Avatar } from './Avatar.tsx'
 import { Highlighted } from './Highlighted.tsx'
 import styles from './rows.module.css'
@@ -70,7 +70,7 @@ export function ActionRow({ icon, title, subtitle, active = false, onPress }: Ac
       hint={subtitle}
       onPress={onPress}
     >
-      <span className={styles.actionIcon}><Icon name={icon} size={20} /></span>
+      <IconTile round icon={icon} size={44} />
       <span className={styles.words}>
         <Text as="div" lines={1} weight="500">{title}</Text>
         {subtitle && <Text as="div" lines={1} size="meta" tone="muted">{subtitle}</Text>}
