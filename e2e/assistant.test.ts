@@ -12,6 +12,8 @@ test('Nuvra answers while she is read, and what she proposes waits for a press',
   let { page } = app
   await signIn(page, ingrid!)
   await section(page).click()
+  // Right after the first sign-in, the app still looks for the company to begin in.
+  await page.getByRole('button', { name: 'Selskap: Solbakken Bakeri' }).waitFor()
 
   // Nothing is sent before the person sends it.
   await press(page, 'Hjelp meg å følge opp en ordre')

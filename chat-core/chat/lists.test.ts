@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { memorySessionStorage } from '../api/accounts.ts'
 import type { Conversation } from '../api/types.ts'
 import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
-import type { ChatStore } from './chatStore.ts'
+import { createChatStore, type ChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
@@ -30,6 +31,26 @@ test('a company that fails keeps its rows, one that is closed to me loses them',
   refused = { company: 'solbakken', status: 403 }
   await ingrid.getState().refreshConversations()
   expect(refs(ingrid)).toEqual(all.filter(ref => companyOf(ref) !== 'solbakken'))
+})
+
+test('at first the company of the newest conversation is open, unless the person chooses one meanwhile', async () => {
+  const ingrid = await office.signIn(INGRID)
+  office.write(JONAS, refs(ingrid).find(ref => companyOf(ref) === 'solbakken')!, 'Hei')
+  const { fetch } = createWire(office.workspace, INGRID)
+  const openAfter = async (onList: (chat: ChatStore) => Promise<void>) => {
+    const chat: ChatStore = createChatStore({
+      fetch: async (url, init) => {
+        if (url.includes('/conversations?company=')) await onList(chat)
+        return fetch(url, init)
+      },
+    })
+    await chat.getState().attach(memorySessionStorage())
+    await chat.getState().adoptSession(sessionOf(INGRID))
+    chat.getState().close()
+    return chat.getState().company
+  }
+  expect(await openAfter(async () => undefined)).toBe('solbakken')
+  expect(await openAfter(chat => chat.getState().selectCompany('fjordfrakt'))).toBe('fjordfrakt')
 })
 
 test('an answer without its list changes nothing, an empty one is believed, and one bad row is skipped', async () => {

@@ -115,7 +115,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     set({ conversations, error: null, stale: false, offline: false })
     if (hasNews) saveSnapshot()
     const first = conversations[0] && parseRef(conversations[0].conversation_id).company
-    if (!session.company && first && first !== DIRECT && first !== get().company) await selectQuietly(first)
+    // Unless the person has chosen meanwhile.
+    if (!get().session?.company && first && first !== DIRECT && first !== get().company) await selectQuietly(first)
   }
 
   /** Nobody asked for this choice, so nobody needs to hear that it couldn't be saved. */
