@@ -43,6 +43,13 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   await press(page, 'Tilbake')
 
   await page.getByRole('textbox', { name: 'Søk i artifacts' }).fill('')
+  await press(page, 'Vis som kort')
+  await press(page, 'Nettbutikk, 2 sider')
+  // The card goes to the front, and its star with it.
+  await page.getByRole('button', { name: 'Fest Nettbutikk' }).press('Enter')
+  await page.locator('[aria-label="Løsne Nettbutikk"]:focus').waitFor()
+  await press(page, 'Nettbutikk, 2 sider, valgt')
+  await press(page, 'Vis som liste')
   await press(page, 'Opprett mappen «Artifacts»')
   await page.getByRole('button', { name: 'Opprett mappen «Artifacts»' }).waitFor({ state: 'detached' })
   await page.getByLabel('Filer', { exact: true }).first().click()

@@ -22,7 +22,7 @@ export const ArtifactCard = memo(function ArtifactCard({
       />
       <div className={styles.cardTop}>
         <Text lines={1} className={styles.capitals}>{productLabelOf(productKeyOf(item))}</Text>
-        <PinButton title={title} pinned={pinned} onPress={() => onPin(file.file_id)} />
+        <PinButton fileId={file.file_id} title={title} pinned={pinned} onPin={onPin} />
       </div>
       <Text as="div" lines={2} weight="600">{title}</Text>
       {isArchivedItem(item) && <ArchivedBadge />}

@@ -47,7 +47,7 @@ export const ArtifactRow = memo(function ArtifactRow({
         </span>
         <Icon name="chevron-right" size={16} />
       </Pressable>
-      <PinButton title={title} pinned={pinned} onPress={() => onPin(file.file_id)} />
+      <PinButton fileId={file.file_id} title={title} pinned={pinned} onPin={onPin} />
       <PillButton label="Del" accessibilityLabel={`Del ${title}`} onPress={() => onShare(item)} />
     </div>
   )
@@ -60,14 +60,18 @@ export const ageOf = (item: LibraryItem, today: Date) => {
   return time ? formatListTime(time, today) : ''
 }
 
-export function PinButton({ title, pinned, onPress }: { title: string; pinned: boolean; onPress: () => void }) {
+export function PinButton({ fileId, title, pinned, onPin }: Pick<ArtifactRowProps, 'onPin' | 'pinned'> & {
+  fileId: string
+  title: string
+}) {
   return (
     <IconButton
       icon={pinned ? 'star-filled' : 'star'}
       label={`${pinned ? 'Løsne' : 'Fest'} ${title}`}
       selected={pinned}
       className={classes(styles.pin, pinned && styles.pinned)}
-      onPress={onPress}
+      data-pin={fileId}
+      onPress={() => onPin(fileId)}
     />
   )
 }

@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Virtualizer } from 'virtua'
 import { cardColumns, filterLibraryItems } from '../../chat-core/artifacts/browsing.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
@@ -35,7 +36,12 @@ export function LibraryList() {
   const headerHeight = useHeight(header)
   const today = useToday()
   const open = useCallback((fileId: string) => void artifacts.getState().open(fileId), [artifacts])
-  const pin = useCallback((fileId: string) => artifacts.getState().togglePin(fileId), [artifacts])
+  const pin = useCallback((fileId: string) => {
+    flushSync(() => artifacts.getState().togglePin(fileId))
+    // A card that goes to another line is drawn anew there.
+    const star = scroller.current?.querySelector<HTMLElement>(`[data-pin="${CSS.escape(fileId)}"]`)
+    star?.focus({ preventScroll: true })
+  }, [artifacts])
   const share = useCallback((item: LibraryItem) => artifacts.getState().share(item), [artifacts])
   const isPinned = (item: LibraryItem) => pinned.includes(item.file.file_id)
   return (
