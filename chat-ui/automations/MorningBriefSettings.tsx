@@ -44,6 +44,7 @@ function Settings({ conversation }: { conversation: ConversationRef }) {
               icon="👁"
               label="Forhåndsvis rapporten"
               hint="Bygger dagens brief med disse innstillingene. Poster ingenting."
+              showsHint
               value={busy === 'preview' ? 'Vent …' : undefined}
               disabled={busy !== ''}
               onPress={() => void previewBrief(store, conversation)}
@@ -53,6 +54,7 @@ function Settings({ conversation }: { conversation: ConversationRef }) {
                 icon="▶"
                 label="Kjør nå"
                 hint="Poster dagens brief i kanalen — én gang per dag."
+                showsHint
                 value={busy === 'run' ? 'Vent …' : undefined}
                 disabled={busy !== ''}
                 onPress={() => void postBrief(store, conversation)}
