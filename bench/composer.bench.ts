@@ -42,6 +42,10 @@ export default async function measureComposer(): Promise<Measurement[]> {
     // of what else the machine does.
     const without = await type(page, TEXT)
     const ratio = share(recorded.times, 0.25) / share(without.times, 0.25)
+    await visitAll(page)
+    await page.locator('textarea').fill(BEGUN)
+    const visited = await type(page, TEXT)
+    const change = share(visited.times, 0.25) / share(without.times, 0.25)
     return [
       {
         what: `typing beside ${MANY} conversations and ${MANY} messages`,
@@ -61,6 +65,12 @@ export default async function measureComposer(): Promise<Measurement[]> {
         aim: 'under 1.2, and 0',
         reached: ratio < 1.2 && recorded.drawn === 0,
       },
+      {
+        what: 'typing after every section was opened once',
+        value: `${change.toFixed(2)} of the script time before; ${visited.drawn} times the list, a message or a chip`,
+        aim: 'under 1.2, and 0',
+        reached: change < 1.2 && visited.drawn === 0,
+      },
     ]
   } finally {
     await page.context().browser()?.close()
@@ -70,6 +80,18 @@ export default async function measureComposer(): Promise<Measurement[]> {
 
 /** The value below which this share of the times lies. */
 const share = (times: number[], part: number) => times.toSorted((a, b) => a - b)[Math.floor(times.length * part)]!
+
+/** Goes to each place of the rail, and back to the open conversation. */
+async function visitAll(page: Page): Promise<void> {
+  const places = page.getByRole('tablist', { name: 'Steder' }).getByRole('tab')
+  for (const place of await places.all()) {
+    await place.click()
+    await page.waitForTimeout(500)
+  }
+  await places.first().click()
+  await page.locator('textarea').waitFor()
+  await page.waitForTimeout(1000)
+}
 
 /** This engine has no screen, so a picture that moves stands in for it. */
 async function recordScreen(page: Page): Promise<void> {
