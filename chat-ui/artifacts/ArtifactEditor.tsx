@@ -39,6 +39,10 @@ export function ArtifactEditor() {
             aria-label="Artifact-tittel"
             autoFocus
             defaultValue={begun.title}
+            onFocus={event => {
+              // The name that a new page begins with gives way to the first key.
+              if (!place.page && !writing.getState().changed) event.target.select()
+            }}
             onChange={title => write({ title })}
           />
           <TextField
