@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, vi } from 'vitest'
 import { call, fault, people, signIn, test, type Person } from './support/app.ts'
-import { message, openConversation, press, row } from './support/page.ts'
+import { composer, message, openConversation, press, row } from './support/page.ts'
 
 /** Waits until so many pictures move. */
 const seesPictures = (page: Page, count: number) =>
@@ -55,8 +55,11 @@ test('a colleague is called, answers, and both see and hear each other beside th
   await seesPictures(hers, 1)
   await Promise.all([hers.waitForEvent('close'), press(ingrid, 'Forlat')])
 
+  await composer(jonas).fill('Jeg ringer deg')
   await press(ingrid, /^Ring$/)
   await press(jonas, 'Avvis')
+  // A call interrupts nobody who writes.
+  await jonas.locator('textarea:focus').waitFor()
   const alone = await meetingWindow(ingrid)
   await alone.getByText('Jonas Berg avslo').waitFor()
   await message(jonas, '📞 Tapt anrop — Jonas Berg svarte ikke.').waitFor()

@@ -4,6 +4,7 @@ import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.
 import { reportChannelFor } from '../../chat-core/automations/channels.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
+import { mayBeSecure } from '../../chat-core/secure/conversations.ts'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useManifestOf } from '../automations/useManifestOf.ts'
 import { Sheet, SheetItem } from '../kit/index.ts'
@@ -44,7 +45,8 @@ export function ConversationMenu({ conversation: ref, anchor, onClose }: Overlay
   }
   return (
     <Sheet title={title} role="menu" accessibilityLabel={`Valg for samtalen ${title}`} anchor={anchor} onClose={onClose}>
-      {(kind === 'group' || kind === 'channel') && conversation.my_role === 'owner' && (
+      {/* An agent could neither read nor write what is encrypted. */}
+      {(kind === 'group' || kind === 'channel') && conversation.my_role === 'owner' && !mayBeSecure(conversation) && (
         <SheetItem
           icon="🤖"
           label={`Ny agent i denne ${kind === 'channel' ? 'kanalen' : 'gruppen'}`}
