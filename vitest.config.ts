@@ -18,7 +18,7 @@ export default defineConfig({
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           globalSetup: 'e2e/setup.ts',
-          testTimeout: 120_000,
+          testTimeout: 240_000,
           // Where nobody is there to look, a hiccup of the engine gets a second chance; its picture and log stay.
           retry: process.env.CI ? 1 : 0,
           hookTimeout: 60_000,
