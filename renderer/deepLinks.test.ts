@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../common/settings.ts'
 import { buildGroupInviteLink } from '../chat-core/invitations/groupInvite.ts'
-import { readDeepLink } from './deepLinks.ts'
+import { openInApp, readDeepLink } from './deepLinks.ts'
 
 const { stage, dev } = ENVIRONMENTS
 const invitation = buildGroupInviteLink({ baseUrl: stage, company: 'solbakken', conversationId: '1', token: 'a'.repeat(43) })
@@ -24,3 +24,21 @@ test.each<[string, string | null, object]>([
   ['vaduzuzev://minnstillinger', stage, { kind: 'nothing' }],
   ['', stage, { kind: 'nothing' }],
 ])('%s, with %s open', (link, baseUrl, target) => expect(readDeepLink(link, baseUrl)).toEqual(target))
+
+test.each<[string, boolean | undefined, boolean]>([
+  [`${stage}/s/zelto-artifacts?file=plan`, undefined, true],
+  [`${stage}/s/zelto-artifacts?file=plan`, false, false],
+  [`${dev}/s/zelto-artifacts?file=plan`, true, false],
+  [`${stage}/innstillinger`, true, false],
+  ['https://example.com/mote/abcdef', true, false],
+])('a press on %s, with Drive %s, is for the app: %s', (link, drive, isOurs) => {
+  const opened: string[] = []
+  const stores = {
+    artifacts: { getState: () => ({ openShared: async (id: string) => opened.push(id) }) },
+    capabilities: { getState: () => ({ drive }) },
+    chat: { getState: () => ({ status: 'ready', session: { baseUrl: stage } }) },
+    shell: { getState: () => ({ setTab() {} }) },
+  }
+  expect(openInApp(stores as never, link)).toBe(isOurs)
+  expect(opened).toEqual(isOurs ? ['plan'] : [])
+})

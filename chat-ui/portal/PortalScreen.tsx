@@ -5,6 +5,7 @@ import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
 import { useHost, type PortalHost } from '../host.tsx'
 import { PrimaryPillButton, Pressable } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
+import { SectionMenuButton } from '../shell/TopBar.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { ThemeProvider } from '../theme/index.ts'
 import styles from './PortalScreen.module.css'
@@ -33,7 +34,8 @@ function Panel({ portal }: { portal: PortalHost }) {
       <ThemeProvider force="light">
         <section className={styles.panel} aria-label="Marivent">
           <header className={styles.header}>
-            <div>
+            <SectionMenuButton />
+            <div className={styles.title}>
               <h1 className={styles.name}>Marivent</h1>
               <p className={styles.about}>Spør med tekst eller stemme · utfør oppgaver</p>
             </div>

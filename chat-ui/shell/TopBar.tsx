@@ -6,14 +6,20 @@ import styles from './TopBar.module.css'
 
 /** Stands above the conversation list of a narrow window, where no rail leads to the menu. */
 export function MobileTopBar({ brand }: { brand?: ReactNode }) {
-  const { shell } = useStores()
   return (
     <div className={styles.bar}>
-      <MenuButton onPress={() => shell.getState().show({ kind: 'drawer' })} />
+      <SectionMenuButton />
       {brand ?? <span className={styles.brand}>ZELTO</span>}
       <EnvironmentBadge />
     </div>
   )
+}
+
+/** For a section with a header of its own: leads to the menu in a narrow window. */
+export function SectionMenuButton() {
+  const { shell } = useStores()
+  const { width } = useWindowSize()
+  return width < splitWidth && <MenuButton onPress={() => shell.getState().show({ kind: 'drawer' })} />
 }
 
 /** The title of a section. In a narrow window it leads to the menu, too. */
