@@ -25,20 +25,20 @@ test.each<[string, string | null, object]>([
   ['', stage, { kind: 'nothing' }],
 ])('%s, with %s open', (link, baseUrl, target) => expect(readDeepLink(link, baseUrl)).toEqual(target))
 
-test.each<[string, boolean | undefined, boolean]>([
-  [`${stage}/s/zelto-artifacts?file=plan`, undefined, true],
-  [`${stage}/s/zelto-artifacts?file=plan`, false, false],
-  [`${dev}/s/zelto-artifacts?file=plan`, true, false],
-  [`${stage}/innstillinger`, true, false],
-  ['https://example.com/mote/abcdef', true, false],
-])('a press on %s, with Drive %s, is for the app: %s', (link, drive, isOurs) => {
-  const opened: string[] = []
+test.each([
+  [`${stage}/mote/ABC123`, true],
+  [`${dev}/mote/ABC123`, false],
+  ['https://example.com/mote/abc123', false],
+  [`${stage}/innstillinger`, false],
+  // Whoever has no Drive has no artifacts.
+  [`${stage}/s/zelto-artifacts?file=plan`, false],
+])('a press on %s opens in the app: %s', (link, opens) => {
+  const opened: object[] = []
   const stores = {
-    artifacts: { getState: () => ({ openShared: async (id: string) => opened.push(id) }) },
-    capabilities: { getState: () => ({ drive }) },
+    capabilities: { getState: () => ({ drive: false }) },
     chat: { getState: () => ({ status: 'ready', session: { baseUrl: stage } }) },
-    shell: { getState: () => ({ setTab() {} }) },
+    meetings: { getState: () => ({ stage: (meeting: object) => opened.push(meeting) }) },
   }
-  expect(openInApp(stores as never, link)).toBe(isOurs)
-  expect(opened).toEqual(isOurs ? ['plan'] : [])
+  expect(openInApp(stores as never, link)).toBe(opens)
+  expect(opened).toEqual(opens ? [{ code: 'abc123' }] : [])
 })
