@@ -60,8 +60,11 @@ function useSearchFocus(field: RefObject<HTMLInputElement | null>): void {
   const token = useShell(state => state.searchFocusToken)
   useEffect(() => {
     if (token === 0 || !shell.getState().searchOpen) return
-    field.current?.focus()
-    // What was searched for before is typed over.
-    field.current?.select()
+    // After the conversation that comes back together with the list, whose own field takes the focus.
+    queueMicrotask(() => {
+      field.current?.focus()
+      // What was searched for before is typed over.
+      field.current?.select()
+    })
   }, [shell, token, field])
 }
