@@ -12,7 +12,13 @@ test('a search by keys finds a colleague, and a message from long ago', async ({
   await page.getByRole('button', { name: 'Åse Østby — samtaledetaljer' }).waitFor()
   await expect.poll(() => search(page).inputValue()).toBe('')
 
-  await search(page).fill('tannlegetime')
+  // From another section the conversation comes back too, and its field leaves the focus to the search.
+  await page.getByRole('tab', { name: 'Filer' }).click()
+  await page.getByRole('heading', { name: 'Filer' }).first().waitFor()
+  await page.keyboard.press('Control+k')
+  await page.locator('input:focus').waitFor()
+  await page.keyboard.type('tannlegetime')
+  await expect.poll(() => search(page).inputValue()).toBe('tannlegetime')
   const hits = page.getByRole('region', { name: 'MELDINGER' }).getByRole('button')
   await hits.nth(8).waitFor()
   const found = await hits.nth(7).innerText()
