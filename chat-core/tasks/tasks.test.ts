@@ -37,7 +37,7 @@ test('the title is the message on one line, without its links', async () => {
 test('a task of a direct chat is stored with what it came from', async () => {
   const { begin, ref } = await open()
   const link = await begin('Kan du ringe?', { description: 'Haster' }).create(choices)
-  expect(link).toMatch(/\/tasks\?client=direct&scope=company%3Adirect&doc=\w/)
+  expect(link).toMatch(/\/tasks\?client=direct&scope=company%3Adirect&doc=[\w-]/)
   const stored = office.workspace.core.db.get<{ description: string }>('SELECT * FROM tasks ORDER BY rowid DESC')!
   expect(stored).toMatchObject({ title: 'Ring hotellet', assignee: JONAS, due_date: '2028-02-29', company: 'direct' })
   expect(stored.description.split('\n')).toEqual([
