@@ -8,9 +8,9 @@ const list = (page: Page) => page.getByRole('region', { name: 'Meldinger' })
 /** Where the first whole message of the view stands, once the wheel has come to rest. */
 const reading = (page: Page) =>
   list(page).evaluate(async view => {
-    for (let last = -1; last !== view.scrollTop; ) {
-      last = view.scrollTop
-      await new Promise(done => setTimeout(done, 100))
+    for (let [last, still] = [view.scrollTop, 0]; still < 5; still += 1) {
+      await new Promise(done => setTimeout(done, 80))
+      if (last !== view.scrollTop) [last, still] = [view.scrollTop, 0]
     }
     const { top } = view.getBoundingClientRect()
     const rows = [...view.querySelectorAll<HTMLElement>('[data-row^="m-"]')]
@@ -84,13 +84,18 @@ test('a thread opens at the first unread message, and its messages can be answer
   expect(await last.innerText()).toContain('<b>ikke fet</b>')
 
   // What is being read stays where it is while others write.
+  const scrollTop = () => list(page).evaluate(view => view.scrollTop)
+  const before = await scrollTop()
   await list(page).hover()
   await page.mouse.wheel(0, -600)
+  await expect.poll(scrollTop).toBeLessThan(before)
   const { key, top } = await reading(page)
   await write(his, `Og én til ${now}`)
   await page.getByRole('button', { name: 'Til bunnen' }).getByText('1').waitFor()
   expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
 
+  // Only what is near the view stands in the page.
+  await press(page, 'Til bunnen')
   await pressBeside(last, 'Reager med tommel opp')
   await message(his, `2*3*4 ${now}`).getByRole('button', { name: '👍 1' }).waitFor()
   await pressBeside(last, 'Svar på meldingen')
