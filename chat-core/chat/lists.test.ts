@@ -35,7 +35,8 @@ test('a company that fails keeps its rows, one that is closed to me loses them',
 
 test('at first the company of the newest conversation is open, unless the person chooses one meanwhile', async () => {
   const ingrid = await office.signIn(INGRID)
-  office.write(JONAS, refs(ingrid).find(ref => companyOf(ref) === 'solbakken')!, 'Hei')
+  const bakery = ingrid.getState().conversations.find(({ title }) => title === 'Produksjon')!
+  office.write(JONAS, bakery.conversation_id, 'Hei')
   const { fetch } = createWire(office.workspace, INGRID)
   const openAfter = async (onList: (chat: ChatStore) => Promise<void>) => {
     const chat: ChatStore = createChatStore({
