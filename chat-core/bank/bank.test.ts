@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BankSummary } from '../api/bank.ts'
 import { ZeltoHttpError } from '../api/client.ts'
-import { createWire, INGRID } from '../chat/testing/client.ts'
+import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createBankStore, hasBank } from './bankStore.ts'
@@ -73,6 +73,22 @@ test('a payment whose approval got no answer tells by itself whether the bank ha
   await bank().approve('strom-april')
   expect(wire.calls.slice(0, 2).map(call => call.split('/').at(-1))).toEqual(['strom-april', 'approve'])
   expect(approvalsAtBank()).toBe(2)
+})
+
+test('an approval that still looks for the one before is never sent by another account', async () => {
+  const { bank, chat, sent } = await openBank()
+  await bank().openPayment('strom-april', { company: 'solbakken' })
+  office.workspace.faults.add({ path: '/approve', status: 502, times: 1 })
+  await bank().approve('strom-april')
+  expect(sent).toHaveLength(1)
+  slowly('/payments/strom-april')
+  const approving = bank().approve('strom-april')
+  await chat.getState().adoptSession({ ...chat.getState().session!, me: JONAS })
+  await approving
+  // Whatever would be sent is on its way by now.
+  await new Promise(done => void setTimeout(done, 150))
+  expect(sent).toHaveLength(1)
+  expect(bank()).toMatchObject({ paymentId: null, approving: false, notice: null })
 })
 
 test('one approval at a time, and its result finds the person', async () => {

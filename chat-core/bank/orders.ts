@@ -59,13 +59,16 @@ export function createOrders(chat: ChatStore, clock: Clock) {
     async send(order: Order, onDoubt: (notice: Notice) => void): Promise<Outcome> {
       const { company, paymentId } = order
       const key = `${company}:${paymentId}`
+      const isSameAccount = sameAccount(chat.getState)
       const trace = doubtful.has(key) ? await findTrace(order) : null
       doubtful.delete(key)
       if (trace) return trace
+      // Looking may take long, and nobody has asked the account that is open by now to approve anything.
+      if (!isSameAccount()) return { notice: { text: NOT_SENT, tone: 'error' } }
       try {
         return { approval: await approvePayments(chat.getState().client, company, [paymentId]), notice: sent }
       } catch (error) {
-        const failed: Outcome = { notice: { text: bankErrorText(error, 'Godkjenningen ble ikke sendt.'), tone: 'error' } }
+        const failed: Outcome = { notice: { text: bankErrorText(error, NOT_SENT), tone: 'error' } }
         if (!isUnanswered(error)) return failed
         onDoubt({ text: 'Vi fikk ikke svar, og ser etter om banken har fått godkjenningen …', tone: 'info' })
         const lateTrace = await findTrace(order)
@@ -77,6 +80,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
   }
 }
 
+const NOT_SENT = 'Godkjenningen ble ikke sendt.'
 const sent: Notice = { text: 'Sendt til banken. Fullfør signeringen hvis banken ber om det.', tone: 'info' }
 
 /** A lost login is being repaired while we wait. */
