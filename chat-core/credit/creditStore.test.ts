@@ -107,3 +107,14 @@ test('who may not see it reads so, and another account finds nothing', async () 
   await late
   await eventually(() => expect(emil.credit.getState().customers).toEqual({}))
 })
+
+test('a card is read anew for the next account, however short ago the last one saw it', async () => {
+  const { chat, credit, refreshCase, refreshCustomer, shown } = await open()
+  const look = () => Promise.all([refreshCustomer(...CAFE), refreshCase('solbakken', 'k-maken')])
+  await look()
+  await chat.getState().adoptSession({ ...chat.getState().session!, me: HANNE })
+  expect(credit.getState().customers).toEqual({})
+  await look()
+  expect(shown()).toMatchObject({ state: 'ready' })
+  expect(credit.getState().cases['solbakken:k-maken']).toHaveProperty('answer')
+})
