@@ -71,9 +71,10 @@ export function createVoiceAudio(worklet = new URL('nuvra-voice-worklet.js', doc
           for (const track of microphone.getTracks()) track.stop()
           return
         }
-        const input = new AudioContext({ sampleRate: inputRate })
-        const output = new AudioContext({ sampleRate: outputRate })
-        Object.assign(mine, { microphone, input, output })
+        // Each at once: the next one may fail, and then this one has to end.
+        mine.microphone = microphone
+        const input = (mine.input = new AudioContext({ sampleRate: inputRate }))
+        const output = (mine.output = new AudioContext({ sampleRate: outputRate }))
         await Promise.all([input.resume(), output.resume()])
         if (isOver()) return
         await input.audioWorklet.addModule(worklet)
