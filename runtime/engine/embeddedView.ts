@@ -3,6 +3,7 @@ import type {
   EmbeddedContents,
   EmbeddedEvents,
   EmbeddedView,
+  MessageBoxOptions,
   Rectangle,
   WebContents,
 } from '../../desktop/platform.ts'
@@ -19,6 +20,9 @@ export type ViewParent = {
   drawView(id: number, jpeg: string): Promise<void>
 }
 
+/** Asks the person something, and answers which button was pressed. */
+export type Ask = (options: MessageBoxOptions) => Promise<{ response: number }>
+
 let lastView = 0
 
 /** A page of somebody else within a window: it runs in an engine of its own, and the window's page shows its pictures. */
@@ -29,8 +33,8 @@ export class PageView implements EmbeddedView {
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
   #isVisible = true
 
-  constructor(engine: ViewEngine, session: NetworkSession) {
-    this.webContents = new ViewContents(engine, session, jpeg => this.#parent?.drawView(this.#id, jpeg))
+  constructor(engine: ViewEngine, session: NetworkSession, ask: Ask) {
+    this.webContents = new ViewContents(engine, session, ask, jpeg => this.#parent?.drawView(this.#id, jpeg))
   }
 
   setBounds(bounds: Rectangle): void {
@@ -60,6 +64,8 @@ export class PageView implements EmbeddedView {
   }
 }
 
+type Question = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; url: string; message: string }
+
 type Paused = {
   requestId: string
   request: { url: string; headers: Record<string, string> }
@@ -70,15 +76,22 @@ type Paused = {
 
 class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedContents {
   #jar: NetworkSession
+  #ask: Ask
   #page: Promise<ViewPage>
   #openWindow: (details: { url: string }) => unknown = () => {}
   /** Whether the next document is one that the desktop process asked for. */
   #isOurs = false
   #isDestroyed = false
 
-  constructor(engine: ViewEngine, session: NetworkSession, draw: (jpeg: string) => Promise<void> | undefined) {
+  constructor(
+    engine: ViewEngine,
+    session: NetworkSession,
+    ask: Ask,
+    draw: (jpeg: string) => Promise<void> | undefined,
+  ) {
     super()
     this.#jar = session
+    this.#ask = ask
     this.#page = engine.openPage(url => this.#openWindow({ url })).then(page => this.#instrument(page, draw))
     this.#page.catch(() => {})
   }
@@ -137,6 +150,10 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
       this.emit('did-navigate-in-page', {}, url, frameId === targetId)
     })
     session.on('Page.loadEventFired', () => void this.#keepCookies(page).catch(() => {}))
+    session.on('Page.javascriptDialogOpening', (question: Question) => {
+      const answer = (accept: boolean) => session.send('Page.handleJavaScriptDialog', { accept })
+      this.#putToPerson(question).catch(() => false).then(answer).catch(() => {})
+    })
     session.on('Inspector.targetCrashed', () => this.emit('render-process-gone'))
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       // The next picture comes once this one is drawn.
@@ -153,6 +170,16 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
       session.send('Page.startScreencast', { format: 'jpeg', quality: 90 }),
     ])
     return page
+  }
+
+  /** This engine has no window to ask in, and the page stands still until it has an answer. */
+  async #putToPerson({ type, url, message }: Question): Promise<boolean> {
+    // Our box takes no text.
+    if (type === 'prompt') return false
+    const buttons = type === 'alert' ? ['OK'] : ['OK', 'Avbryt']
+    const detail = type === 'beforeunload' ? 'Forlate siden? Det du har skrevet, kan gå tapt.' : message
+    const { response } = await this.#ask({ message: new URL(url).host, detail, buttons, cancelId: buttons.length - 1 })
+    return response === 0
   }
 
   /** Asks before the page goes elsewhere, and gives requests the headers of their session. */

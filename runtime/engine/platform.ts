@@ -221,7 +221,8 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     },
     EmbeddedView: class extends PageView {
       constructor({ webPreferences }: EmbeddedViewOptions) {
-        super(machine().viewEngine, machine().sessions.fromPartition(webPreferences.partition))
+        const { engine, sessions, viewEngine } = machine()
+        super(viewEngine, sessions.fromPartition(webPreferences.partition), options => showMessageBox(engine, options))
       }
     },
     session: {
