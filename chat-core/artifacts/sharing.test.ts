@@ -36,6 +36,17 @@ test('of several colleagues, those who got no access stay picked', async () => {
   expect(sharing.getState().access!.direct).toEqual([])
 })
 
+test('a right that is chosen while others get access is for the next ones', async () => {
+  const { sharing } = await openDialog(INGRID, 'artifact-plan')
+  const picked = office.workspace.people.slice(2, 5).map(({ email }) => ({ email }))
+  const { choose, giveAccess } = sharing.getState()
+  choose({ picked, role: 'reader' })
+  const given = giveAccess()
+  choose({ role: 'manager' })
+  await given
+  expect(sharing.getState().access!.direct.map(({ role }) => role)).toEqual(['reader', 'reader', 'reader'])
+})
+
 test('a public link is made, changed, renewed and turned off', async () => {
   const { end, sharing } = await openDialog(INGRID, 'artifact-design')
   const { createLink, endLink, loadLinks, renewLink, updateLink } = sharing.getState()

@@ -127,9 +127,11 @@ export function createPageSharing(chat: ChatStore, { file, space }: OpenArtifact
       loadAccess: async () => void (await run(readAccess, { failed: 'Kunne ikke hente tilgang.' })),
 
       async giveAccess() {
+        // All get what was chosen when the button was pressed.
+        const { picked, role } = get()
         await run(async () => {
-          for (const { email } of get().picked) {
-            await session.grant({ principal_type: 'user', email, role: get().role })
+          for (const { email } of picked) {
+            await session.grant({ principal_type: 'user', email, role })
             set({ picked: get().picked.filter(member => member.email !== email) })
           }
           return 'Tilgangen er lagret. Du kan sende siden i en melding.'
