@@ -8,7 +8,7 @@ import {
   TextField,
 } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
-import { useStores } from '../stores.tsx'
+import { useChat, useStores } from '../stores.tsx'
 import styles from './editor.module.css'
 
 const statuses: readonly { key: TaskStatus; label: string }[] = [
@@ -20,6 +20,11 @@ const statuses: readonly { key: TaskStatus; label: string }[] = [
 
 /** Writes a page by hand. What is written lives in the store; the fields keep their own text, so a key draws nothing. */
 export function ArtifactEditor() {
+  // The page of another account may wait there, and must not get the words that stand in these fields.
+  return <Editor key={useChat(state => state.adoption)} />
+}
+
+function Editor() {
   const { artifactWriting: writing } = useStores()
   const place = useStore(writing, state => state.place)
   const isSaving = useStore(writing, state => state.saving)
