@@ -84,6 +84,14 @@ test('links wait for a page that listens, also while it loads again', async () =
   expect(arrived()).toEqual(['1', '2', '3'].map(code => `send zelto:deeplink "${link(code)}"`))
 })
 
+test('a page that loads again can be captured, whatever the one before has shown', async () => {
+  const { did, windows, ask, becomeReady } = start()
+  await becomeReady()
+  await ask('zelto:vault:protect', true)
+  windows[0]!.webContents.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
+  expect(did.filter(what => what.startsWith('protect'))).toEqual(['protect true', 'protect false'])
+})
+
 test('a file that starts the app is answered once the accounts are known', async () => {
   const { app, did, ask, becomeReady } = start()
   const event = { preventDefault: vi.fn() }

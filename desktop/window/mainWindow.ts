@@ -101,6 +101,8 @@ export function createMainWindow(options: {
       artifactHost.clear()
       portal.close()
       room.close()
+      // The page that goes may have shown a secret, and the next one doesn't know of it.
+      window?.setContentProtection(false)
     })
     contents.on('context-menu', (event, params) => {
       if (event.defaultPrevented) return
