@@ -1,6 +1,6 @@
 /** Storing what a person has written, and showing it. */
-import { updateDriveFile, uploadDriveFile, uploadVersion } from '../api/drive.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { getDriveFile, updateDriveFile, uploadDriveFile, uploadVersion } from '../api/drive.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
 import type { PickedFile } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
@@ -13,6 +13,7 @@ import { drawPage as drawHere, type DrawPage } from './drawing.ts'
 import { sortArtifactItems } from './items.ts'
 import { artifactFileName } from './library/rules.ts'
 import type { ArtifactLibraryFolder } from './library/walk.ts'
+import { downloadArtifactText } from './opening.ts'
 import type { ArtifactsStore, OpenArtifact } from './state.ts'
 
 /** The page that gets a new version, or where a new page goes: without a folder into the person's own library. */
@@ -35,6 +36,8 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
   let unanswered: Upload | null = null
   /** The page as we stored it last, when that wasn't all there was to do. */
   let stored: { file: DriveFile; place: ArtifactLibraryFolder | null } | null = null
+  /** The text of a new version whose upload got no answer. */
+  let unconfirmed: string | null = null
 
   return async function save(written, place) {
     const { client } = chat.getState()
@@ -45,8 +48,8 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
     const drawn = await drawPage(written)
     requireSameAccount()
     if (drawn.html === null) throw new Error(drawn.problem)
-    const { document } = drawn
-    const file = pageFile(drawn.html, document.title)
+    const { document, html } = drawn
+    const file = pageFile(html, document.title)
 
     async function create(folder: ArtifactLibraryFolder | null): Promise<void> {
       if (!unanswered) {
@@ -71,10 +74,18 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
       if (!sameValue(sent, document)) await addVersion(stored.file, where)
     }
 
-    async function addVersion(before: DriveFile, where: ArtifactLibraryFolder | null): Promise<void> {
-      if (!hasPermission(before, 'write')) throw new Error('Du kan ikke redigere denne artifacten.')
-      const after = await uploadVersion(client, before.file_id, file, { revision: before.revision })
+    async function addVersion(known: DriveFile, where: ArtifactLibraryFolder | null): Promise<void> {
+      if (!hasPermission(known, 'write')) throw new Error('Du kan ikke redigere denne artifacten.')
+      const arrived = await findUnconfirmed(known)
       requireSameAccount()
+      if (arrived) stored = { file: arrived, place: where }
+      const before = arrived ?? known
+      const after = await uploadVersion(client, before.file_id, file, { revision: before.revision }).catch(error => {
+        if (isUnanswered(error)) unconfirmed = html
+        throw error
+      })
+      requireSameAccount()
+      unconfirmed = null
       stored = { file: { ...before, ...after }, place: where }
       if (stored.file.title === document.title) return
       try {
@@ -85,6 +96,14 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
           'Innholdet er lagret, men tittelen kunne ikke oppdateres. Åpne siste versjon før du fortsetter.',
         )
       }
+    }
+
+    /** Our own version would else be refused as somebody else's, and newer text could never follow it. */
+    async function findUnconfirmed(known: DriveFile): Promise<DriveFile | null> {
+      if (unconfirmed === null) return null
+      const now = await getDriveFile(client, known.file_id)
+      const text = await downloadArtifactText(client, known.file_id, { versionId: now.current_version_id })
+      return text === unconfirmed ? { ...known, ...now } : null
     }
 
     async function targetOf(folder: ArtifactLibraryFolder | null): Promise<ArtifactLibraryFolder> {

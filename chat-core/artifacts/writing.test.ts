@@ -90,6 +90,33 @@ test.each([
   expect((await getDriveFile(client, items[0]!.file.file_id)).version_no).toBe(2)
 })
 
+test.each([
+  ['arrived', cut, 3],
+  ['never arrived', lost, 2],
+])('newer text follows a new version whose first attempt %s, but nothing that others saved', async (_, fail, version) => {
+  const { chat, client, edit, writing } = await openLibrary()
+  const attempt = async (content: string) => {
+    writing.getState().write({ content })
+    await writing.getState().save()
+  }
+  await edit('artifact-plan')
+  fail('/versions')
+  await attempt('Først')
+  expect(writing.getState()).toMatchObject({ saving: false, document: { content: 'Først' } })
+  await attempt('Så')
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  expect((await getDriveFile(client, 'artifact-plan')).version_no).toBe(version)
+
+  await edit('artifact-plan')
+  fail('/versions')
+  await attempt('Mitt')
+  const library = libraryForActiveAccount(chat)
+  const { document, file } = await library.read('artifact-plan')
+  await library.save({ document: { ...document, summary: 'Ditt' }, file_id: file.file_id, revision: file.revision })
+  await attempt('Mitt igjen')
+  expect(writing.getState()).toMatchObject({ error: 'Dette er endret av noen andre.', document: { content: 'Mitt igjen' } })
+})
+
 test('a page opens after its save though the list can not be read, and a closed editor asks first', async () => {
   const { artifacts, writing } = await openLibrary()
   const folder = artifacts.getState().folders.find(({ path }) => path[0] === 'Personal')!
