@@ -42,6 +42,13 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
   let lists = 0
 
   const store = createStore<CastState>()((set, get) => {
+    /** Answers a test for after each wait: is it still the same page, and the same account? */
+    function begin(): () => boolean {
+      const isSameAccount = sameAccount(chat.getState)
+      const seen = ends
+      return () => isSameAccount() && seen === ends
+    }
+
     /** Answers what was shown. */
     function letGo(): CastSession | null {
       const { session } = get()
@@ -69,9 +76,7 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
       async start({ file, space }, target) {
         if (get().busyId) return false
         const starter = chat.getState().client
-        const isSameAccount = sameAccount(chat.getState)
-        const seen = ends
-        const isCurrent = () => isSameAccount() && seen === ends
+        const isCurrent = begin()
         set({ busyId: target.device_id, error: null })
         try {
           const started = await startCast(starter, {
@@ -107,7 +112,7 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
       async stop() {
         const { session, busyId } = get()
         if (!session || !client || busyId) return false
-        const isCurrent = sameAccount(chat.getState)
+        const isCurrent = begin()
         set({ busyId: session.deviceId, error: null })
         try {
           await stopCast(client, session.deviceId)

@@ -55,6 +55,21 @@ test('a screen is let go by the login that took it', async () => {
   expect(cast.getState()).toMatchObject({ session: null, targets: null })
 })
 
+test('a screen that was stopped for one page shows the next, however late the answer comes', async () => {
+  const chat = await office.signIn(INGRID)
+  const cast = createCastStore(chat)
+  const space = { space_id: '', name: '', kind: 'company', company_slug: 'solbakken' }
+  await cast.getState().loadTargets('solbakken')
+  const [target] = cast.getState().targets!
+  await cast.getState().start(page('artifact-plan', { space }), target!)
+  office.workspace.faults.add({ path: '/cast/stop', method: 'POST', delay: 200, times: 1 })
+  const stopping = cast.getState().stop()
+  cast.getState().end()
+  expect(await cast.getState().start(page('artifact-design', { space }), target!)).toBe(true)
+  expect(await stopping).toBe(false)
+  expect(cast.getState()).toMatchObject({ session: { fileId: 'artifact-design' }, busyId: null })
+})
+
 test('positions go out at once, then the latest of each quarter of a second', () => {
   vi.useFakeTimers()
   const sent: number[] = []
