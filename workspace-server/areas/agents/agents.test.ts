@@ -74,6 +74,19 @@ test('only the owner changes an agent, and it writes only where its owner may', 
   expect(await call(ingrid, 'DELETE', `/${id}`)).toMatchObject({ status: 404 })
 })
 
+test('an agent says nothing where its owner has left', async () => {
+  const id = idOf('Produksjon')
+  const agent = await agentWith({ conversation_id: id })
+  const { conversations } = workspace.core
+  conversations.removeMember(conversations.find(id)!, ingrid.email)
+  const before = conversations.find(id)!.last_seq
+  say('Fredagskake', 'Ordre 440112908 er forsinket.')
+  expect(await call(ingrid, 'POST', `/${agent.id}/run`, { force: true })).toMatchObject({
+    run: { posted: false, error: expect.stringContaining('ikke tilgang') },
+  })
+  expect(conversations.find(id)!.last_seq).toBe(before)
+})
+
 test('an agent of a direct chat writes there, and the two stay among themselves', async () => {
   const { conversations } = await ingrid.get('/conversations?company=direct')
   const { conversation_id: id } = conversations.find((row: any) => row.display_title === 'Jonas Berg' && !row.mode)

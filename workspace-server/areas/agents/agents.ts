@@ -6,7 +6,7 @@ import { newSecret } from '../../core/secrets.ts'
 import { answerOwners } from './answering.ts'
 import { checkAgent, type Agent } from './checking.ts'
 import { AGENT_TEMPLATES, sampleAgents, scheduleText } from './sample.ts'
-import { seatNuvra } from './writing.ts'
+import { requirePlace, seatNuvra } from './writing.ts'
 
 const BASE = '/api/team-chat/agents'
 const MOST_OF_NAME = 120
@@ -82,13 +82,7 @@ CREATE TABLE IF NOT EXISTS agent_reports (
       const nextAt = nextTime(schedule, clock.now())
       if (nextAt === undefined) throw new Refusal(400, 'Ukjent tidspunkt.')
       const target = optionalText(body.conversation_id)
-      if (target) {
-        const seat = conversations.seat(c.var.me, company, target)
-        if (!conversations.mayPost(seat)) throw new Refusal(403, 'Bare eiere kan skrive i denne samtalen.')
-        if (conversations.isSecure(seat.conversation)) {
-          throw new Refusal(400, 'En agent kan ikke lese eller skrive i en sikker samtale.')
-        }
-      }
+      if (target) requirePlace(core, c.var.me, company, target)
       const id = db.transaction(() => {
         const place = target ?? conversations.create(c.var.me, { company, kind: 'group', title: name, members: [] }).id
         seatNuvra(core, conversations.find(place)!)

@@ -2,7 +2,7 @@ import { ENVIRONMENTS } from '../../../common/settings.ts'
 import { Refusal } from '../../core/answers.ts'
 import type { Core } from '../../core/core.ts'
 import { DIRECT } from '../../core/people.ts'
-import { writeAsNuvra } from './writing.ts'
+import { requirePlace, writeAsNuvra } from './writing.ts'
 
 export type Agent = {
   id: string
@@ -51,6 +51,8 @@ export function checkAgent(core: Core, agent: Agent): { posted: boolean; error: 
   const seen = events.newest()
   try {
     if (body) {
+      // The owner may have left since, or the conversation may belong to another company now.
+      requirePlace(core, agent.owner, agent.company, agent.conversation_id)
       db.transaction(() => {
         const seq = writeAsNuvra(core, agent.conversation_id, body)
         db.run('INSERT INTO agent_reports (conversation_id, seq, agent) VALUES (?, ?, ?)', agent.conversation_id, seq, agent.id)

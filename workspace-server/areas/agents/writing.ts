@@ -1,6 +1,16 @@
 import { ASSISTANT_EMAIL } from '../../../common/settings.ts'
+import { Refusal } from '../../core/answers.ts'
 import type { Conversation } from '../../core/conversations.ts'
 import type { Core } from '../../core/core.ts'
+
+/** An agent writes only where its owner may, and in no secure conversation. */
+export function requirePlace({ conversations }: Core, owner: string, company: string, id: string): void {
+  const seat = conversations.seat(owner, company, id)
+  if (!conversations.mayPost(seat)) throw new Refusal(403, 'Bare eiere kan skrive i denne samtalen.')
+  if (conversations.isSecure(seat.conversation)) {
+    throw new Refusal(400, 'En agent kan ikke lese eller skrive i en sikker samtale.')
+  }
+}
 
 /** Whoever writes has to be there, and where only owners write, be one. */
 export function seatNuvra({ conversations, db }: Core, conversation: Conversation): void {
