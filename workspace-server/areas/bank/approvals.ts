@@ -58,7 +58,7 @@ export function createApprovals({ clock, db }: Core, ledger: Ledger) {
       const rows = [...new Set(ids)].flatMap(id =>
         db.get<Row>('SELECT * FROM payments WHERE company = ? AND payment_id = ?', company, id) ?? [])
       if (rows.length === 0 || rows.length < new Set(ids).size) throw refusal(400, 'En av betalingene finnes ikke i dette firmaet.')
-      const [open, ...others] = new Set(rows.map(({ approval }) => approval && get(approval)?.state === 'waiting' && approval))
+      const [open, ...others] = new Set(rows.map(({ approval }) => (approval && get(approval)?.state === 'waiting' ? approval : null)))
       if (open && others.length === 0) return get(open)!
       if (open || others.length > 0) throw refusal(409, 'En av betalingene venter allerede på signering.')
       if (rows.some(({ status }) => !APPROVABLE.includes(status))) {

@@ -49,6 +49,13 @@ test('what is broken off or forgotten waits again, and small sums need no signin
   expect(await statusOf('internett')).toBe('ACSP')
 })
 
+test('a payment that was broken off goes to the bank together with a new one', async () => {
+  await onBankPage((await approve('Ingrid', 'kaffe')).sca.url, 'cancel')
+  const both = await call('Ingrid', '/payments/approve', { company: 'solbakken', payment_ids: ['kaffe', 'husleie'] })
+  expect(both).toMatchObject({ status: 'Venter på signering' })
+  expect([await statusOf('kaffe'), await statusOf('husleie')]).toEqual(['PDNG', 'PDNG'])
+})
+
 test('each company pays for itself', async () => {
   const refused = [
     await approve('Ingrid', 'dekk'),
