@@ -66,6 +66,20 @@ test('a guest waits until the host decides, and only the host sees them', async 
   expect(await late.hears()).toEqual({ event: 'ended' })
 })
 
+test('a guest who waited since before the meeting doesn\'t begin it anew', async () => {
+  const { clock } = workspace.core
+  const plan = { guest_policy: 'lobby', scheduled_start: clock.iso() }
+  room = (await as('Ingrid')('/mote/rooms?company=solbakken', plan)).room.join_code
+  const vilde = await knock('Vilde')
+  await vilde.hears()
+  const opened = (await as('Ingrid')(path('/join'), {})).room.opened_at
+  clock.advance(60_000)
+  const [guest] = await lobby()
+  await as('Ingrid')(path(`/guests/${guest.guest_id}`), { decision: 'admit' })
+  expect(await vilde.hears()).toMatchObject({ event: 'admitted' })
+  expect((await as('Ingrid')(path())).room.opened_at).toBe(opened)
+})
+
 test('a link leads one guest past the lobby, until it is used, withdrawn or too old', async () => {
   const mint = (more: object = {}) => as('Ingrid')(path('/invites'), { display_name: 'Vilde', ...more })
   const follow = async ({ path: link }: { path: string }) => (await knock('Vilde', link.split('#i=')[1])).hears()

@@ -55,7 +55,8 @@ export function guestRoutes(app: App, core: Core, lobby: Lobby) {
         close()
       }
       const leave = lobby.enter(room.join_code, name, optionalText(body.email) ?? null, (decision, guestId) =>
-        end(decision === 'admit' ? letIn(room, guestId, name) : { event: 'denied' }),
+        // Others may have opened the meeting while the guest waited.
+        end(decision === 'admit' ? letIn(roomOfPage(room.join_code), guestId, name) : { event: 'denied' }),
       )
       const stopListening = events.listen(signal => {
         if (signal.kind === 'closing') close()
