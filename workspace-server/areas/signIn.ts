@@ -118,8 +118,8 @@ export function signInRoutes(app: App, core: Core, sendSms: (phone: string, mess
   // For the pages of the web that belong to somebody.
   app.post('/web-login', async c => {
     const form = await c.req.parseBody()
-    // It leads to a page of ours and nowhere else.
-    const back = /^\/(?![/\\])/.test(text(form.back)) ? text(form.back) : '/'
+    // It leads to a page of ours and nowhere else. Browsers leave out tabs and line breaks, and "//" begins another host.
+    const back = /^\/(?![/\\])[^\t\r\n]*$/.test(text(form.back)) ? text(form.back) : '/'
     const person = byPassword(text(form.email), text(form.password))
     if (!person) return askToSignIn(c, 'Feil e-post eller passord.', back)
     start(c, person)

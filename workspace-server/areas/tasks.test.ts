@@ -47,4 +47,5 @@ test('whoever comes without a login gets to the task after it', async () => {
   expect((await signIn(path, 'feil')).status).toBe(401)
   expect((await signIn(path)).headers.get('location')).toBe(path)
   expect((await signIn('//ond.example/')).headers.get('location')).toBe('/')
+  expect((await signIn('/\t/ond.example/')).headers.get('location')).toBe('/')
 })
