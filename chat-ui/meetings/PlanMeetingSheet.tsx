@@ -42,9 +42,10 @@ export function PlanMeetingSheet({ conversation: ref, onClose }: OverlayProps<'p
   }
   const book = () => {
     if (!title.trim()) return
-    void run(async () => {
+    void run(async isCurrent => {
       await planMeeting({ chat, meetingDay }, ref, { title: title.trim(), start: start.at, durationMin, mode })
-      onClose()
+      // Another account may plan a meeting of its own by then.
+      if (isCurrent()) onClose()
     })
   }
   return (
