@@ -9,14 +9,14 @@ export const useHour = () => useNow(hourOf)
 /** Changes with every minute, for texts such as "for 5 min siden". */
 export const useMinute = () => useNow(minuteOf)
 
-/** The time twice a minute, for what ends while somebody looks at it. Stands still unless `isRunning`. */
-export function useClock(isRunning = true): number {
+/** The time, by default twice a minute, for what ends while somebody looks at it. Stands still unless `isRunning`. */
+export function useClock(isRunning = true, everyMs = 30_000): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
     if (!isRunning) return
-    const timer = setInterval(() => setNow(Date.now()), 30_000)
+    const timer = setInterval(() => setNow(Date.now()), everyMs)
     return () => clearInterval(timer)
-  }, [isRunning])
+  }, [isRunning, everyMs])
   return now
 }
 

@@ -1,10 +1,10 @@
-import { useEffect, useState } from 'react'
 import { ringSecondsLeft, type IncomingCall } from '../../chat-core/meetings/rings.ts'
 import type { CallKind } from '../../chat-core/meetings/flows.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Icon, type IconName } from '../icons/index.ts'
 import { classes, Pressable, Text } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
+import { useClock } from '../useToday.ts'
 import styles from './IncomingCallCard.module.css'
 
 export type IncomingCallCardProps = {
@@ -55,11 +55,7 @@ export function IncomingCallCard({ call, ringSeconds, busy, onAnswer, onDecline 
 const TICK_MS = 500
 
 function Countdown({ call, ringSeconds }: Pick<IncomingCallCardProps, 'call' | 'ringSeconds'>) {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
-    return () => clearInterval(timer)
-  }, [])
+  const now = useClock(true, TICK_MS)
   const seconds = ringSecondsLeft(call, now)
   const part = seconds === null ? 1 : Math.min(1, seconds / Math.max(1, ringSeconds))
   const percent = Math.round(part * 100)

@@ -10,6 +10,7 @@ import {
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useStores, useVault } from '../stores.tsx'
+import { useClock } from '../useToday.ts'
 import styles from './vault.module.css'
 
 type OverviewProps = { secret: VaultSecret; onStatus?: (status: VaultStatus) => void }
@@ -72,7 +73,7 @@ function ShownValue({ value, until }: { value: string; until: number }) {
   const { vault } = useStores()
   const { copySecret, copyText } = useHost()
   const copy = copySecret ?? copyText
-  const now = useClock()
+  const now = useClock(true, 500)
   const { isCopied, run } = useCopied()
   const [clearedAt, setClearedAt] = useState(0)
   useEffect(() => {
@@ -117,16 +118,6 @@ function ShownValue({ value, until }: { value: string; until: number }) {
       {clearsIn > 0 && <Text as="p" size="meta" tone="muted">Utklippstavlen tømmes om {clearsIn} s.</Text>}
     </div>
   )
-}
-
-/** The time, twice a second. */
-function useClock(): number {
-  const [now, setNow] = useState(() => Date.now())
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 500)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }
 
 /** Says for a moment that a copy was made; one that failed says nothing. */
