@@ -72,6 +72,20 @@ test('a new agent opens its thread, also when the answer got lost', async () => 
   expect(chat.getState().activeId).toBe(`solbakken:${agent!.conversation_id}`)
 })
 
+test('a gateway that gave up on the answer leads to no second agent', async () => {
+  const { agents, chat } = await open()
+  const { client } = chat.getState()
+  const { fetcher } = client
+  client.setFetcher(async (input, init) => {
+    const answer = await fetcher!(input, init)
+    const isNewAgent = init?.method === 'POST' && String(input).includes('/agents')
+    return isNewAgent ? new Response('<html>Gateway timeout</html>', { status: 504 }) : answer
+  })
+  expect(await agents.getState().create(task)).toBe(true)
+  const [agent] = await load(agents)
+  expect(chat.getState().activeId).toBe(`solbakken:${agent!.conversation_id}`)
+})
+
 test.each(['/messages', '/conversations'])('an agent is made once, also when nothing answers at %s afterwards', async path => {
   const { agents } = await open()
   office.workspace.faults.add({ path, method: 'GET', status: 502 })

@@ -3,7 +3,7 @@ import {
   createAgent, deleteAgent, listAgents, listAgentTemplates, runAgent, updateAgent,
   type AgentTemplate, type AssistantAgent, type NewAgent,
 } from '../api/agents.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
@@ -167,7 +167,7 @@ async function createOnce(
   try {
     id = (await createAgent(client, company, fields))?.conversation?.conversation_id
   } catch (failure) {
-    if (!(failure instanceof ZeltoHttpError) || failure.status !== 0) throw failure
+    if (!isUnanswered(failure)) throw failure
   }
   id ??= (await listAgents(client, company).catch(() => [])).find(agent =>
     isMyAgent(agent) && !known.has(agent.agent_id)

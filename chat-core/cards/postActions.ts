@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -78,7 +78,7 @@ export function createPostActions(chat: ChatStore): PostActionsStore {
         } catch (error) {
           const isConflict = action.onConflict !== undefined && error instanceof ZeltoHttpError && error.status === 409
           end({ phase: 'failed', error: actionErrorText(error), isConflict })
-          if (isCurrent() && error instanceof ZeltoHttpError && error.status === 0) onUnanswered?.()
+          if (isCurrent() && isUnanswered(error)) onUnanswered?.()
           return
         }
         const receipt = action.success || 'Utført'

@@ -1,5 +1,5 @@
 /** A message, or a card in it, becomes a task: something with a name and a date on it. */
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered } from '../api/client.ts'
 import { buildConversationLink, parseRef } from '../api/refs.ts'
 import { createFollowUpTask, taskLinkFor } from '../api/tasks.ts'
 import type { Conversation, Message } from '../api/types.ts'
@@ -46,8 +46,7 @@ export function beginTask(chat: ChatStore, message: Message, conversation: Conve
         return taskLinkFor(client.baseUrl, company, await createFollowUpTask(client, task))
       } catch (failure) {
         // The server may have made it all the same.
-        const isUnknown = failure instanceof ZeltoHttpError && failure.status === 0
-        throw isUnknown ? new Error(noAnswerText, { cause: failure }) : failure
+        throw isUnanswered(failure) ? new Error(noAnswerText, { cause: failure }) : failure
       }
     },
 
