@@ -75,6 +75,20 @@ test('a payment whose approval got no answer tells by itself whether the bank ha
   expect(approvalsAtBank()).toBe(2)
 })
 
+test('an approval that arrives late is not sent again, also when the person has seen the payment since', async () => {
+  const { bank, sent } = await openBank()
+  await bank().openPayment('strom-april', { company: 'solbakken' })
+  const before = bank().payment!.status
+  office.workspace.faults.add({ path: '/approve', status: 502, times: 1 })
+  await bank().approve('strom-april')
+  office.workspace.core.db.run(`UPDATE payments SET status = 'ACSP' WHERE payment_id = 'strom-april'`)
+  await bank().openPayment('strom-april')
+  expect([before, bank().payment!.status]).toEqual([expect.not.stringMatching('ACSP'), 'ACSP'])
+  await bank().approve('strom-april')
+  expect(bank().notice).toEqual({ text: SENT, tone: 'info' })
+  expect(sent).toHaveLength(1)
+})
+
 test('an approval that still looks for the one before is never sent by another account', async () => {
   const { bank, chat, sent } = await openBank()
   await bank().openPayment('strom-april', { company: 'solbakken' })

@@ -27,8 +27,11 @@ const LONGEST_PAUSE_MS = 15_000
  * an answer, the payment itself has to tell whether the bank has it, before anybody may send it again.
  */
 export function createOrders(chat: ChatStore, clock: Clock) {
-  /** Payments whose last order got no answer and left no trace, by company and id. It may still arrive. */
-  const doubtful = new Set<string>()
+  /**
+   * Payments whose last order got no answer and left no trace, by company and id, with the status from before it. It may
+   * still arrive, and the person may see the new status before they press again.
+   */
+  const doubtful = new Map<string, Payment['status']>()
 
   /** The payment as it is now, however long the line is dead. Null when nobody will tell us. */
   async function read({ company, paymentId }: Order): Promise<Payment | null> {
@@ -60,7 +63,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
       const { company, paymentId } = order
       const key = `${company}:${paymentId}`
       const isSameAccount = sameAccount(chat.getState)
-      const trace = doubtful.has(key) ? await findTrace(order) : null
+      const trace = doubtful.has(key) ? await findTrace({ ...order, status: doubtful.get(key) }) : null
       doubtful.delete(key)
       if (trace) return trace
       // Looking may take long, and nobody has asked the account that is open by now to approve anything.
@@ -72,7 +75,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
         if (!isUnanswered(error)) return failed
         onDoubt({ text: 'Vi fikk ikke svar, og ser etter om banken har fått godkjenningen …', tone: 'info' })
         const lateTrace = await findTrace(order)
-        if (!lateTrace) doubtful.add(key)
+        if (!lateTrace) doubtful.set(key, order.status)
         return lateTrace ?? failed
       }
     },
