@@ -1,3 +1,4 @@
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { inboxFileTypes } from '../../chat-core/documents/uploading.ts'
 import { PillButton, Text } from '../kit/index.ts'
 import { pickFiles } from '../pickFiles.ts'
@@ -7,12 +8,14 @@ import styles from './inbox.module.css'
 
 export const uploadHint = 'PDF eller bilde (JPG, PNG, WebP)'
 
-/** Lets the person choose files for the company that is on the screen now. */
+/** Lets the person choose files for the company that is on the screen now. Another account doesn't get them. */
 export function usePickAndUpload(): () => void {
-  const { documentInbox } = useStores()
-  return () => {
-    const { company } = documentInbox.getState()
-    void pickFiles(inboxFileTypes).then(files => documentInbox.getState().upload(files, company || undefined))
+  const { chat, documentInbox } = useStores()
+  return async () => {
+    const { company, upload } = documentInbox.getState()
+    const isCurrent = sameAccount(chat.getState)
+    const files = await pickFiles(inboxFileTypes)
+    if (isCurrent()) await upload(files, company || undefined)
   }
 }
 
