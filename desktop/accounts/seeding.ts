@@ -1,6 +1,7 @@
 import type { SavedAccount } from '../../common/records.ts'
 import type { PlatformSession } from '../platform.ts'
 import { copyCookies, holdsSession, type CookieJars } from './cookieJars.ts'
+import { readIdentity } from './identity.ts'
 import type { AccountsState } from './state.ts'
 
 const ANSWER_MS = 20_000
@@ -41,9 +42,7 @@ async function signedInPerson(jar: PlatformSession, baseUrl: string, signal: Abo
   signal.addEventListener('abort', stop)
   try {
     signal.throwIfAborted()
-    const answer = await jar.fetch(`${baseUrl}/api/auth/session`, { credentials: 'include', signal: call.signal })
-    const identity = answer.ok ? ((await answer.json()) as { user?: { email?: unknown } } | null) : null
-    return String(identity?.user?.email ?? '').toLowerCase()
+    return (await readIdentity(jar, baseUrl, call.signal)).email
   } catch (cause) {
     // The person reads this text.
     throw new Error(UNCONFIRMED, { cause })

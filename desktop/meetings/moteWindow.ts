@@ -5,6 +5,7 @@
 import { accountId } from '../../common/account.ts'
 import type { SavedAccount } from '../../common/records.ts'
 import { accountPartition, type CookieJars } from '../accounts/cookieJars.ts'
+import { readIdentity } from '../accounts/identity.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
 import type { Platform, PlatformWindow } from '../platform.ts'
@@ -41,11 +42,8 @@ export function createMoteWindow(options: {
   /** Whether the account's cookies still are those of its person: a guest or somebody else would join in their name. */
   async function isHerself({ baseUrl, me }: SavedAccount, jar: ReturnType<CookieJars['account']>): Promise<boolean> {
     try {
-      const signal = AbortSignal.timeout(IDENTITY_MS)
-      const answer = await jar.fetch(`${baseUrl}/api/auth/session`, { credentials: 'include', signal })
-      if (!answer.ok) return false
-      const { actorType, user } = (await answer.json()) as { actorType?: unknown; user?: { email?: unknown } }
-      return actorType === 'staff_user' && String(user?.email).toLowerCase() === me.toLowerCase()
+      const { email, isGuest } = await readIdentity(jar, baseUrl, AbortSignal.timeout(IDENTITY_MS))
+      return !isGuest && email === me.toLowerCase()
     } catch (error) {
       log('warning', `meeting window: who is signed in? ${messageOf(error)}`)
       return false

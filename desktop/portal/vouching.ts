@@ -1,6 +1,7 @@
 /** What the workspace says for an account at the partner's portal. The portal never sees the account's own cookies. */
 import type { SavedAccount } from '../../common/records.ts'
 import type { CookieJars } from '../accounts/cookieJars.ts'
+import { readIdentity } from '../accounts/identity.ts'
 import { endsAfter } from './deadline.ts'
 
 const SESSION_MS = 12_000
@@ -10,11 +11,8 @@ export function createVouching(jars: () => Pick<CookieJars, 'account'>) {
   return {
     /** Whether the account's session still belongs to its person. */
     async verifyAccount(account: SavedAccount): Promise<boolean> {
-      const signal = AbortSignal.timeout(SESSION_MS)
-      const answer = await jars().account(account).fetch(`${account.baseUrl}/api/auth/session`, { signal })
-      if (!answer.ok) return false
-      const { user } = (await answer.json()) as { user?: { email?: unknown } }
-      return String(user?.email).toLowerCase() === account.me.toLowerCase()
+      const { email } = await readIdentity(jars().account(account), account.baseUrl, AbortSignal.timeout(SESSION_MS))
+      return email === account.me.toLowerCase()
     },
     /** Asks for a code that only the holder of the challenge's secret can use. */
     grant: (account: SavedAccount, challenge: string, signal: AbortSignal): Promise<Response> =>
