@@ -1,6 +1,12 @@
 import { DataPacket, UserPacket } from '@livekit/protocol'
+import { EventEmitter } from 'node:events'
+import type { Server } from 'node:https'
+import { PassThrough } from 'node:stream'
+import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
+import { createWorkspace } from '../workspace.ts'
 import { stamp } from './data.ts'
+import { serveMedia } from './mediaServer.ts'
 import { createNumbering } from './numbering.ts'
 import { chooseSize } from './tracks.ts'
 
@@ -35,4 +41,14 @@ test('a message goes out under the name of its true sender, to whom it is for', 
   const { participantIdentity, value } = DataPacket.fromBinary(bytes)
   expect([participantIdentity, (value.value as UserPacket).participantIdentity]).toEqual(['u:a', 'u:a'])
   expect([isFor('u:b'), isFor('u:c')]).toEqual([true, false])
+})
+
+test.each(['/rtc', '//'])('whoever comes to %s without a seat is turned away', async url => {
+  const workspace = createWorkspace()
+  const server = new EventEmitter()
+  serveMedia(server as Server, workspace.core.media)
+  const socket = new PassThrough()
+  server.emit('upgrade', { url }, socket, Buffer.alloc(0))
+  expect(await text(socket)).toMatch(/^HTTP\/1\.1 401 /)
+  workspace.close()
 })

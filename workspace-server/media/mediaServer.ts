@@ -12,7 +12,9 @@ export function serveMedia(server: Server, media: Media) {
   server.on('upgrade', (request, socket, head: Buffer) => {
     // A client that breaks off is gone, which is heard elsewhere; here it only mustn't end the workspace.
     socket.on('error', () => socket.destroy())
-    const { pathname, searchParams } = new URL(request.url ?? '', media.url)
+    const address = request.url ?? ''
+    // "//" is a path that no address can be made of.
+    const { pathname, searchParams } = new URL(URL.canParse(address, media.url) ? address : '/', media.url)
     const seat = pathname === '/rtc' ? media.seatOf(searchParams.get('access_token') ?? '') : undefined
     if (!seat) return socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n')
     if (media.isCut(seat.identity)) return socket.destroy()
