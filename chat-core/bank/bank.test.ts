@@ -75,14 +75,17 @@ test('a payment whose approval got no answer tells by itself whether the bank ha
   expect(approvalsAtBank()).toBe(2)
 })
 
-test('an approval that arrives late is not sent again, also when the person has seen the payment since', async () => {
-  const { bank, sent } = await openBank()
+test('an approval that arrives late is not sent again, whatever the person has opened since', async () => {
+  const { bank, chat, sent } = await openBank()
   await bank().openPayment('strom-april', { company: 'solbakken' })
   const before = bank().payment!.status
   office.workspace.faults.add({ path: '/approve', status: 502, times: 1 })
   await bank().approve('strom-april')
   office.workspace.core.db.run(`UPDATE payments SET status = 'ACSP' WHERE payment_id = 'strom-april'`)
-  await bank().openPayment('strom-april')
+  const session = chat.getState().session!
+  await chat.getState().adoptSession({ ...session, me: JONAS })
+  await chat.getState().adoptSession(session)
+  await bank().openPayment('strom-april', { company: 'solbakken' })
   expect([before, bank().payment!.status]).toEqual([expect.not.stringMatching('ACSP'), 'ACSP'])
   await bank().approve('strom-april')
   expect(bank().notice).toEqual({ text: SENT, tone: 'info' })

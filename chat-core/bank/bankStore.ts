@@ -224,10 +224,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
     }
   })
   onCompanyChange(chat, () => store.getState().reset())
-  onAccountChange(chat, () => {
-    orders.forget()
-    store.setState({ approving: false })
-  })
+  onAccountChange(chat, () => store.setState({ approving: false }))
   return store
 }
 

@@ -29,7 +29,8 @@ const LONGEST_PAUSE_MS = 15_000
 export function createOrders(chat: ChatStore, clock: Clock) {
   /**
    * Payments whose last order got no answer and left no trace, by company and id, with the status from before it. It may
-   * still arrive, and the person may see the new status before they press again.
+   * still arrive, and the person may see the new status before they press again. It is the payment that is in doubt,
+   * whichever account opens meanwhile.
    */
   const doubtful = new Map<string, Payment['status']>()
 
@@ -79,7 +80,6 @@ export function createOrders(chat: ChatStore, clock: Clock) {
         return lateTrace ?? failed
       }
     },
-    forget: () => doubtful.clear(),
   }
 }
 
