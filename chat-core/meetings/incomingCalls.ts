@@ -40,20 +40,26 @@ export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCor
 
   return {
     watch(accounts, { isHidden = () => false } = {}) {
-      const lists = new Map<string, IncomingCall[]>()
+      /** By account, each with the number of the question that it answers. */
+      const lists = new Map<string, { question: number; calls: IncomingCall[] }>()
+      let questions = 0
       let stopped = false
 
       const show = () => {
-        const calls = [...lists.values()].flat().toSorted((a, b) => compareTexts(b.created_at, a.created_at))
+        const calls = [...lists.values()].flatMap(list => list.calls)
+          .toSorted((a, b) => compareTexts(b.created_at, a.created_at))
         const incoming = keepSame(get().incoming, unsettledCalls(calls, settled, clock.now()))
         if (incoming !== get().incoming) set({ incoming })
       }
       const fetchCalls = async (session: Session) => {
+        const id = accountId(session)
+        const question = ++questions
         // An account that can't be asked shows no calls until it can.
         const answer = await fetchIncomingCalls(clientFor(session)).catch(() => null)
-        if (stopped) return
+        // One that was overtaken doesn't know of the newest ring.
+        if (stopped || question < (lists.get(id)?.question ?? 0)) return
         if (answer?.ringSeconds) set({ ringSeconds: answer.ringSeconds })
-        lists.set(accountId(session), (answer?.calls ?? []).map(call => ({ ...call, account: session })))
+        lists.set(id, { question, calls: (answer?.calls ?? []).map(call => ({ ...call, account: session })) })
         show()
       }
 

@@ -6,6 +6,8 @@ import type { LobbyGuest } from '../api/meetings.ts'
  */
 export function createLobby() {
   let asked = 0
+  /** The latest question that was answered. */
+  let newest = 0
   let answered: readonly LobbyGuest[] = []
   /** Until which question the answers may still name the guest. */
   const decided = new Map<string, number>()
@@ -16,6 +18,8 @@ export function createLobby() {
     ask(): (guests: readonly LobbyGuest[]) => LobbyGuest[] {
       const question = ++asked
       return guests => {
+        if (question < newest) return waiting()
+        newest = question
         answered = guests
         for (const [id, last] of decided) if (question > last) decided.delete(id)
         return waiting()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
+import type { Transport } from '../api/transport.ts'
 import type { ConversationRef } from '../api/types.ts'
 import type { ChatStore, ChatWorld } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
@@ -11,6 +12,7 @@ import { noSecureEngine } from '../secure/engine.ts'
 import { openDevice } from '../secure/testing/device.ts'
 import { createCallsStore } from './callsStore.ts'
 import { createMeetingFlows } from './flows.ts'
+import { createLobby } from './lobby.ts'
 import { createMeetingsStore } from './meetingsStore.ts'
 import { isOutgoingRinging, ringsUntil, sharedCompany, unsettledCalls, type IncomingCall } from './rings.ts'
 
@@ -96,6 +98,54 @@ test('an unanswered call leaves one message, and rings again when it is asked to
   await eventually(() => expect(jonas.calls.getState().incoming).toEqual([]))
   expect(await notices()).toHaveLength(1)
   jonas.stop()
+})
+
+/** A line on which one answer, once asked for, comes only when it is let go. */
+function slowLine(me: string) {
+  const { fetch } = createWire(office.workspace, me)
+  let held: { path: string; reached: () => void; goOn: Promise<void> } | null = null
+  return {
+    /** Answers how to let it go, once the server has answered. */
+    async hold(path: string, ask: () => Promise<unknown>) {
+      let letGo = () => {}
+      const goOn = new Promise<void>(done => (letGo = done))
+      await new Promise<void>(reached => {
+        held = { path, reached, goOn }
+        void ask()
+      })
+      return async () => {
+        letGo()
+        // Long enough for the answer to be read.
+        await new Promise(done => setTimeout(done, 20))
+      }
+    },
+    fetch: (async (url, init) => {
+      const answer = await fetch(url, init)
+      if (!held || !new URL(url).pathname.endsWith(held.path)) return answer
+      const { goOn, reached } = held
+      held = null
+      reached()
+      await goOn
+      return answer
+    }) satisfies Transport as Transport,
+  }
+}
+
+test('an answer from before a ring silences nothing, and one from before hanging up lets nothing ring on', async () => {
+  const [here, there] = [slowLine(INGRID), slowLine(JONAS)]
+  const [ingrid, jonas] = [await open(INGRID, { fetch: here.fetch }), await open(JONAS, { fetch: there.fetch })]
+  const answerLate = await there.hold('/calls/incoming', jonas.calls.getState().refreshIncoming)
+  await ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'audio')
+  const { code } = await ringing(jonas)
+  await answerLate()
+  expect(jonas.calls.getState().incoming).toHaveLength(1)
+  jonas.stop()
+
+  const tellLate = await here.hold(`/calls/${code}`, ingrid.calls.getState().pollOutgoing)
+  await ingrid.calls.getState().hangUp()
+  await tellLate()
+  expect(isOutgoingRinging(ingrid.calls.getState().outgoing, Date.now())).toBe(false)
+  ingrid.stop()
 })
 
 test('the message about a missed call in a secure conversation leaves encrypted', async () => {
@@ -198,6 +248,15 @@ test('a guest comes back to the lobby once when the decision was refused, and ne
   // Another meeting in the same window offers nothing of this one.
   await meetings.getState().join('morgen01')
   expect(meetings.getState()).toMatchObject({ invites: [], freshInvite: null })
+})
+
+test('an answer that was overtaken brings no guest back', () => {
+  const lobby = createLobby()
+  const kari = { guest_id: 'kari' }
+  const early = lobby.ask()
+  lobby.decide('kari')
+  lobby.settle('kari', true)
+  expect([lobby.ask()([]), early([kari])]).toEqual([[], []])
 })
 
 const at = (seconds: number) => new Date(seconds * 1000).toISOString()

@@ -63,9 +63,10 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
     const { code, company } = call
     const answer = await fetchCall(clientFor(call.account), company, code).catch(() => null)
     if (!answer) return false
+    // After hanging up, an answer from before would let it ring on here.
+    if (!isStill(code) || get().outgoing?.over) return true
     change(code, () => ({ rings: answer.rings, over: answer.isOver }))
-    const { outgoing } = get()
-    if (outgoing?.code === code) tellOfMissedCall(outgoing)
+    tellOfMissedCall(get().outgoing!)
     return true
   }
 
