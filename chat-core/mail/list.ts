@@ -33,7 +33,13 @@ export function createList(world: MailWorld): ListActions & { stop(): void } {
         listMailThreads(client, { ...optionsOf(get()), signal }),
       ])
       const answer = await world.changes().read(ask, isWanted)
-      if (answer && isWanted()) show(...answer)
+      if (!answer || !isWanted()) return
+      const [status, page] = answer
+      const { account } = get()
+      if (!account || status.accounts?.some(one => one.connection_id === account)) return show(status, page)
+      // The chosen mailbox is gone. What came for it must not pose as the mail of all of them.
+      set({ account: '', threads: [] })
+      await refresh()
     } catch (failure) {
       if (!isWanted()) return
       const isTransient = failure instanceof ZeltoHttpError && failure.isTransient
@@ -42,13 +48,11 @@ export function createList(world: MailWorld): ListActions & { stop(): void } {
   }
 
   function show(status: MailStatus, page: MailThread[]): void {
-    const { account, threads: before } = get()
-    const accounts = status.accounts ?? []
+    const { accounts, threads: before } = get()
     const threads = status.connected ? page : []
     set({
       status: keepSame(get().status ?? {}, status) as MailStatus,
-      accounts: keepSame(get().accounts, accounts),
-      account: accounts.some(one => one.connection_id === account) ? account : '',
+      accounts: keepSame(accounts, status.accounts ?? []),
       threads: keepSame(before, threads),
       hasMore: status.connected && page.length >= mailPageSize,
       loading: false,

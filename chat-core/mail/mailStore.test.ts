@@ -91,12 +91,19 @@ test('an answer from before a change brings nothing back, and rows return only t
   expect(subjects(mail)).toEqual([MILL, HOTEL])
 })
 
-test('a failed change gives way to what the server says', async () => {
+test('when the chosen mailbox is gone, the mail of all of them shows', async () => {
+  const { mail } = await openMail()
+  await mail.getState().selectAccount('borte')
+  expect([mail.getState().account, subjects(mail)]).toEqual(['', [MILL, HOTEL]])
+})
+
+test('a failed change gives way to what the server says, and the person hears of it', async () => {
   const { mail } = await openMail()
   await mail.getState().refresh()
   workspace.faults.add({ path: '/messages/actions', status: 500, times: 1 })
   await mail.getState().act([findThread(mail, 'rugmel')], 'trash')
   expect(subjects(mail)).toEqual([MILL, HOTEL])
+  expect(mail.getState().notice).toEqual({ message: expect.stringMatching(/^Fikk ikke bekreftet/) })
 })
 
 test('opening a thread marks it read, and a late answer opens nothing', async () => {

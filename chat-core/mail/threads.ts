@@ -8,6 +8,9 @@ import { listOf } from './list.ts'
 import type { MailData, ThreadActions } from './state.ts'
 import { callerOf, type MailWorld } from './world.ts'
 
+/** The answer alone may be lost, so this doesn't say that nothing was done. */
+const NOT_CONFIRMED = 'Fikk ikke bekreftet endringen. Sjekk listen før du prøver igjen.'
+
 /** The open thread, and what people do with threads. */
 export function createThreads(world: MailWorld): ThreadActions {
   const { clock, get, set } = world
@@ -57,7 +60,9 @@ export function createThreads(world: MailWorld): ThreadActions {
 
       async function tell(what: MailAction): Promise<void> {
         const isDone = await world.changes().send(() => sendMailAction(client, what, emailIds))
-        if (!isDone && isCurrent()) await get().refresh()
+        if (isDone || !isCurrent()) return
+        set({ notice: { message: NOT_CONFIRMED } })
+        await get().refresh()
       }
 
       async function undo(): Promise<void> {
