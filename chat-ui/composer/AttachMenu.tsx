@@ -1,20 +1,19 @@
 import type { ConversationRef } from '../../chat-core/api/types.ts'
-import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { useHost } from '../host.tsx'
 import { Sheet, SheetItem } from '../kit/index.ts'
-import { pickFiles } from '../pickFiles.ts'
+import { usePickFiles } from '../pickFiles.ts'
 import { useDrive, useStores } from '../stores.tsx'
 
 /** What can be sent besides a text. Files wait above the composer until it is sent. */
 export function AttachMenu({ conversation: ref, onClose }: { conversation: ConversationRef; onClose: () => void }) {
-  const { attachments, chat, screenRecording, threadOverlays } = useStores()
+  const { attachments, screenRecording, threadOverlays } = useStores()
   const { findPlace, recordScreen } = useHost()
   const hasFiles = useDrive(state => state.supported === true)
+  const pickFiles = usePickFiles()
   const attach = (accept?: string) => async () => {
     onClose()
-    const isCurrent = sameAccount(chat.getState)
     const files = await pickFiles(accept)
-    if (isCurrent()) attachments.getState().stageFiles(files, { conversationId: ref })
+    if (files.length > 0) attachments.getState().stageFiles(files, { conversationId: ref })
   }
   return (
     <Sheet dialog role="menu" title="Legg ved" onClose={onClose}>

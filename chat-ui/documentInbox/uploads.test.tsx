@@ -31,6 +31,7 @@ test.each([
   })
   await act(async () => page.querySelector('button')!.click())
   chat.setState({ adoption })
+  Object.defineProperty(inputs[0]!, 'files', { value: [new File(['%PDF-'], 'faktura.pdf')] })
   await act(async () => void inputs[0]!.dispatchEvent(new Event('change')))
   expect(upload).toHaveBeenCalledTimes(uploads)
   await act(async () => root.unmount())

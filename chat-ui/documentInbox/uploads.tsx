@@ -1,21 +1,20 @@
-import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { inboxFileTypes } from '../../chat-core/documents/uploading.ts'
 import { PillButton, Text } from '../kit/index.ts'
-import { pickFiles } from '../pickFiles.ts'
+import { usePickFiles } from '../pickFiles.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { CopyAddressButton } from './CopyAddressButton.tsx'
 import styles from './inbox.module.css'
 
 export const uploadHint = 'PDF eller bilde (JPG, PNG, WebP)'
 
-/** Lets the person choose files for the company that is on the screen now. Another account doesn't get them. */
+/** Lets the person choose files for the company that is on the screen now. */
 export function usePickAndUpload(): () => void {
-  const { chat, documentInbox } = useStores()
+  const { documentInbox } = useStores()
+  const pickFiles = usePickFiles()
   return async () => {
     const { company, upload } = documentInbox.getState()
-    const isCurrent = sameAccount(chat.getState)
     const files = await pickFiles(inboxFileTypes)
-    if (isCurrent()) await upload(files, company || undefined)
+    if (files.length > 0) await upload(files, company || undefined)
   }
 }
 

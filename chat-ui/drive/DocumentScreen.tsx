@@ -120,7 +120,8 @@ function Actions({ file, version, onRename }: { file: DriveFile; version?: Drive
 
   async function addVersion() {
     const picked = await pickFile('')
-    if (picked) await drive.getState().addVersion(picked)
+    // Another document may have opened meanwhile.
+    if (picked && drive.getState().activeId === file.file_id) await drive.getState().addVersion(picked)
   }
 
   return (

@@ -7,7 +7,7 @@ import { Icon } from '../icons/index.ts'
 import {
   ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, SearchField, Text,
 } from '../kit/index.ts'
-import { pickFiles } from '../pickFiles.ts'
+import { usePickFiles } from '../pickFiles.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useDrive, useStores } from '../stores.tsx'
 import { DriveBreadcrumb } from './DriveBreadcrumb.tsx'
@@ -100,6 +100,7 @@ function Actions({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
   const busy = useDrive(state => state.busy)
   const space = useDrive(selectedSpace)
   const isUploading = useDrive(state => state.upload !== null)
+  const pickFiles = usePickFiles()
   const upload = async () => {
     const files = await pickFiles()
     if (files.length > 0) await drive.getState().uploadFiles(files)

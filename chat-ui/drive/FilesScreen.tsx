@@ -2,7 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { ListScreen, PromptDialog, useWindowSize } from '../kit/index.ts'
-import { pickFiles } from '../pickFiles.ts'
+import { usePickFiles } from '../pickFiles.ts'
 import { useReload } from '../shell/reload.ts'
 import { useDrive, useShell, useStores } from '../stores.tsx'
 import { DocumentScreen } from './DocumentScreen.tsx'
@@ -93,6 +93,7 @@ function useRooms(): void {
 function useMenuCommands(show: (dialog: FilesDialog) => void): void {
   const { drive, driveMenu } = useStores()
   const command = useShell(state => state.desktopCommand)
+  const pickFiles = usePickFiles()
   const act = useEffectEvent(async () => {
     const action = driveMenu.take(command)
     const { closeFile, trashed, upload, uploadFiles } = drive.getState()

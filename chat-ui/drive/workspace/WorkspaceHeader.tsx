@@ -6,7 +6,7 @@ import { selectedSpace } from '../../../chat-core/drive/state.ts'
 import { hasActiveUploads } from '../../../chat-core/drive/uploadQueue.ts'
 import { driveViewLabels, SHORTEST_DRIVE_QUERY } from '../../../chat-core/drive/views.ts'
 import { IconButton, PillButton, Pressable, PrimaryPillButton, SearchField, Text } from '../../kit/index.ts'
-import { pickFiles } from '../../pickFiles.ts'
+import { usePickFiles } from '../../pickFiles.ts'
 import { useDrive, useStores } from '../../stores.tsx'
 import { DriveBreadcrumb } from '../DriveBreadcrumb.tsx'
 import type { FilesDialog } from '../FilesScreen.tsx'
@@ -68,6 +68,7 @@ function Actions({ onUpload, onDialog }: Omit<WorkspaceHeaderProps, 'layout'>) {
     return space !== null && hasPermission(space, 'share')
   })
   const isUploading = useStore(driveUploads, state => hasActiveUploads(state.items))
+  const pickFiles = usePickFiles()
   const upload = async () => {
     const files = await pickFiles()
     if (files.length > 0) onUpload(files)
