@@ -174,6 +174,19 @@ test('a mail whose answer was lost is sent once', async () => {
   expect([await sentBy(mail, 'Bare én gang'), await sentBy(mail, 'Og denne')]).toEqual([1, 1])
 })
 
+test('an answer from another mailbox is found again when nobody heard that it went out', async () => {
+  const { mail, wire } = await openMail()
+  await mail.getState().refresh()
+  await mail.getState().open(findThread(mail, 'rugmel'))
+  const { accounts, messages } = mail.getState()
+  mail.getState().startReply(messages.at(-1)!, false)
+  const { connectionId } = mail.getState().writing!
+  const other = accounts.find(one => one.connection_id !== connectionId)!
+  mail.getState().write({ body: 'Fra den andre', connectionId: other.connection_id })
+  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
+  expect([await press(mail), wire.count('/messages/send')]).toEqual([true, 1])
+})
+
 test('a mail that fails behind a closed composer is told of and still there', async () => {
   const { mail, notices } = await openMail()
   mail.getState().enter()

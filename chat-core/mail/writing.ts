@@ -205,10 +205,16 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
 /** The server's clock may be a little behind. */
 const CLOCK_MARGIN_MS = 60_000
 
-async function wasSent(client: ApiClient, mail: OutgoingMail, { threadId }: MailCompose, since: number): Promise<boolean> {
+async function wasSent(
+  client: ApiClient,
+  mail: OutgoingMail,
+  { connectionId, threadId }: MailCompose,
+  since: number,
+): Promise<boolean> {
   const isNew = (time?: string | null) => (parseMailDate(time)?.getTime() ?? 0) > since - CLOCK_MARGIN_MS
   const recipients = (addresses: readonly string[] | null = []) => uniqueAddresses(addresses ?? []).toSorted().join()
-  const threads = mail.replyToEmailId && threadId
+  // Another mailbox than the one that got the mail doesn't know its thread.
+  const threads = mail.replyToEmailId && threadId && mail.connectionId === connectionId
     ? [{ thread_id: threadId, connection_id: mail.connectionId }]
     : (await listMailThreads(client, { folder: 'sent' })).filter(thread => isNew(thread.last_received_at))
   for (const { thread_id, connection_id } of threads) {
