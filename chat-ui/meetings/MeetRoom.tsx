@@ -42,10 +42,11 @@ export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
     try {
       await meetings.getState().end()
       leave()
-    } catch {
+    } catch (failure) {
       // The connection may have broken meanwhile, and then there is no meeting to stay in.
-      if ((exit.current as string) === 'gone') leave(droppedText)
-      else exit.current = 'none'
+      if ((exit.current as string) === 'gone') return leave(droppedText)
+      exit.current = 'none'
+      showNotice((failure as Error).message)
     }
   }
   const [inCall] = useState(() => createInCall({
