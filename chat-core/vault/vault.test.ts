@@ -45,6 +45,9 @@ test('a value comes back as it was written, and nothing of it is left when it is
   for (const run of clock.timers) run()
   await vault().loadAudit()
   expect(vault().events.map(({ action }) => action)).toEqual(['revealed', 'created'])
+  office.workspace.faults.add({ path: '/audit', status: 500, times: 1 })
+  await vault().loadAudit()
+  expect(vault()).toMatchObject({ events: [{}, {}], loadingEvents: false, eventsError: 'Fikk ikke svar fra Zelto. Prøv igjen.' })
   expect(JSON.stringify(store.getState())).not.toContain('BEGIN')
 })
 

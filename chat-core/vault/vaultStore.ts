@@ -39,6 +39,7 @@ type VaultFields = {
   revealError: string | null
   events: readonly VaultAuditEvent[]
   loadingEvents: boolean
+  eventsError: string | null
   /** Something is being written; whatever else is to be written waits for the person to ask again. */
   saving: boolean
   saveError: string | null
@@ -48,7 +49,7 @@ const nothing: VaultFields = {
   unlockedAt: null, unlocking: false, unlockError: null,
   scope: 'company', query: '', includeDisabled: false, secrets: [], loaded: false, loading: false, error: null,
   active: null, loadingDetail: false, detailError: null, revealed: null, revealing: false, revealError: null,
-  events: [], loadingEvents: false, saving: false, saveError: null,
+  events: [], loadingEvents: false, eventsError: null, saving: false, saveError: null,
 }
 
 export type VaultState = VaultFields & {
@@ -252,7 +253,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         opened = null
         set({
           ...forgetValue(), active: null, loadingDetail: false, detailError: null, revealError: null, events: [],
-          loadingEvents: false, saveError: null,
+          loadingEvents: false, eventsError: null, saveError: null,
         })
       },
 
@@ -281,10 +282,15 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         const { active } = get()
         const entry = opened
         if (!active || !entry) return
-        set({ loadingEvents: true })
-        // The log stays as it was when it can't be read.
-        const events = await loadVaultAudit(clientFor(active.company), active.secret.secret_id).catch(() => get().events)
-        if (opened === entry) set({ events, loadingEvents: false })
+        set({ loadingEvents: true, eventsError: null })
+        try {
+          const events = await loadVaultAudit(clientFor(active.company), active.secret.secret_id)
+          if (opened === entry) set({ events, loadingEvents: false })
+        } catch (error) {
+          // The log stays as it was when it can't be read.
+          if (opened !== entry) return
+          set({ loadingEvents: false, eventsError: vaultErrorMessage(error, 'Kunne ikke hente loggen.') })
+        }
       },
 
       dismissError: () => set({ saveError: null }),

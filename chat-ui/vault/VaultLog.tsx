@@ -3,7 +3,7 @@ import type { VaultAuditEvent } from '../../chat-core/api/vault.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { vaultActionLabel } from '../../chat-core/vault/labels.ts'
-import { EmptyText, Text } from '../kit/index.ts'
+import { EmptyText, ErrorLine, Text } from '../kit/index.ts'
 import { useStores, useVault } from '../stores.tsx'
 import styles from './vault.module.css'
 
@@ -12,10 +12,20 @@ export function VaultLog() {
   const { vault } = useStores()
   const events = useVault(state => state.events)
   const isLoading = useVault(state => state.loadingEvents)
+  const error = useVault(state => state.eventsError)
   useEffect(() => void vault.getState().loadAudit(), [vault])
-  if (events.length === 0) return <EmptyText loading={isLoading} text="Ingen hendelser er logget ennå." />
-  return events.map((event, index) => (
-    <div key={event.audit_id ?? `${event.created_at} ${index}`} className={styles.person}>
+  if (events.length === 0 && !error) return <EmptyText loading={isLoading} text="Ingen hendelser er logget ennå." />
+  return (
+    <>
+      <ErrorLine text={error} />
+      {events.map((event, index) => <LoggedEvent key={event.audit_id ?? `${event.created_at} ${index}`} event={event} />)}
+    </>
+  )
+}
+
+function LoggedEvent({ event }: { event: VaultAuditEvent }) {
+  return (
+    <div className={styles.person}>
       <span className={styles.texts}>
         <Text lines={1} weight="600" className={event.action.endsWith('_denied') ? styles.denied : undefined}>
           {vaultActionLabel(event.action)}
@@ -24,7 +34,7 @@ export function VaultLog() {
       </span>
       <Text size="meta" tone="muted">{formatListTime(event.created_at)}</Text>
     </div>
-  ))
+  )
 }
 
 function actorOf({ actor_email: email, actor_kind: kind }: VaultAuditEvent): string {
