@@ -20,9 +20,13 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
   const [chosen, setChosen] = useState<readonly string[]>([])
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
+  const [nobodyText, setNobodyText] = useState('Henter kollegaer…')
   useEffect(() => {
     // The list that is known serves too.
-    account.getState().loadDirectory().catch(() => undefined)
+    account.getState().loadDirectory().then(
+      () => setNobodyText('Ingen kollegaer her ennå.'),
+      () => setNobodyText('Fikk ikke tak i kollegalisten. Sjekk nettet og prøv igjen.'),
+    )
   }, [account])
 
   const rings = outgoing && outgoing.code === meeting?.code ? outgoing.rings : []
@@ -66,7 +70,7 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
       <ScrollArea className={styles.list}>
         {people.length === 0 && (
           <EmptyText
-            text={directory.length === 0 ? 'Henter kollegaer…' : search.trim() ? 'Ingen treff.' : 'Alle er allerede i møtet.'}
+            text={directory.length === 0 ? nobodyText : search.trim() ? 'Ingen treff.' : 'Alle er allerede i møtet.'}
           />
         )}
         {people.map(member => (
