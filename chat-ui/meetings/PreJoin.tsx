@@ -25,19 +25,10 @@ export function PreJoin({ title, name, busy, error, onJoin, onCancel }: PreJoinP
   const [media, setMedia] = useState({ audio: true, video: true })
   const [videoDeviceId, setVideoDeviceId] = useState<string>()
   const [audioDeviceId, setAudioDeviceId] = useState<string>()
-  const [previewDeviceId, setPreviewDeviceId] = useState<string>()
-  // The camera must be free before the meeting opens it.
-  const { stream, cameras, microphones } = usePreview(previewDeviceId, !busy)
   const { audio, video } = media
+  // The camera must be free before the meeting opens it.
+  const { stream, cameras, microphones } = usePreview(videoDeviceId, video && !busy)
 
-  function toggleCamera() {
-    setMedia({ audio, video: !video })
-    if (!video) setPreviewDeviceId(videoDeviceId)
-  }
-  function chooseCamera(id: string) {
-    setVideoDeviceId(id)
-    if (video) setPreviewDeviceId(id)
-  }
   return (
     <MeetingTheme>
       <header className={styles.header}>
@@ -59,10 +50,10 @@ export function PreJoin({ title, name, busy, error, onJoin, onCancel }: PreJoinP
             icon={video ? 'video' : 'video-off'}
             label={video ? 'Kamera på' : 'Kamera av'}
             off={!video}
-            onPress={toggleCamera}
+            onPress={() => setMedia({ audio, video: !video })}
           />
         </div>
-        <Devices label="Kamera" devices={cameras} chosen={videoDeviceId} onChoose={chooseCamera} />
+        <Devices label="Kamera" devices={cameras} chosen={videoDeviceId} onChoose={setVideoDeviceId} />
         <Devices label="Mikrofon" devices={microphones} chosen={audioDeviceId} onChoose={setAudioDeviceId} />
         <ErrorLine text={error} />
         <Pressable
