@@ -47,6 +47,7 @@ export function DocumentInboxScreen() {
 
 function Toolbar({ company, onCompany }: { company: string; onCompany: (company: string) => void }) {
   const { documentInbox } = useStores()
+  const adoption = useChat(state => state.adoption)
   const hasChoice = useChat(state => state.companies.length > 1)
   const tab = useInbox(state => state.tab)
   const counts = useInbox(state => state.counts)
@@ -70,7 +71,7 @@ function Toolbar({ company, onCompany }: { company: string; onCompany: (company:
         value={tab}
         onChange={documentInbox.getState().setTab}
       />
-      <InboxSearchField key={company} />
+      <InboxSearchField key={`${adoption} ${company}`} />
       {!isEmpty && <UploadBar />}
       <ErrorLine text={error} />
       {counts.in_progress > 0 && (
