@@ -4,6 +4,7 @@ import type { ConversationRef } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { openDevice } from '../secure/testing/device.ts'
 import { agendaJoinTarget, agendaTimeText, agendaWhenText } from './agenda.ts'
 import { chosenMeetingRoom, createMeetingDayStore } from './meetingDayStore.ts'
@@ -64,6 +65,7 @@ test('a group meets in its own company and in a real room, and hears of it once,
   const chat = await office.signIn(MARTE, { fetch: wire.fetch })
   chat.getState().selectCompany('solbakken')
   const meetingDay = createMeetingDayStore(chat)
+  const stores = { chat, meetingDay, notices: createNoticeStore() }
   const { connect_url: url } = await connectPage(chat)
   await office.workspace.fetch(new Request(url, { method: 'POST' }))
   await meetingDay.getState().refresh('fjordfrakt')
@@ -73,7 +75,7 @@ test('a group meets in its own company and in a real room, and hears of it once,
   const title = `«Priser» og "ruter" ${'uke etter uke '.repeat(20)}`.trim()
   const plan = { title, start: soon(), durationMin: 30, mode: 'nuvra' } as const
   office.workspace.faults.add({ path: '/messages', method: 'POST', cut: true, times: 1 })
-  await planMeeting({ chat, meetingDay }, ref, plan)
+  await planMeeting(stores, ref, plan)
   await eventually(() => expect(chat.getState().pending).toHaveLength(1))
   await chat.getState().flushOutbox()
   await eventually(() => expect(chat.getState().pending).toEqual([]))
@@ -89,9 +91,9 @@ test('a group meets in its own company and in a real room, and hears of it once,
   const rooms = office.workspace.core.db.all('SELECT company, calendar_id FROM meeting_events')
   expect(rooms).toEqual([{ company: 'fjordfrakt', calendar_id: 'fjordfrakt-kaia' }])
 
-  await expect(planMeeting({ chat, meetingDay }, ref, plan)).rejects.toThrow(/^Rommet er opptatt til \d\d:\d\d\.$/)
+  await expect(planMeeting(stores, ref, plan)).rejects.toThrow(/^Rommet er opptatt til \d\d:\d\d\.$/)
   office.workspace.faults.add({ path: '/calendar/events', cut: true, times: 1 })
-  await expect(planMeeting({ chat, meetingDay }, ref, { ...plan, start: new Date(soon().getTime() + 7_200_000) }))
+  await expect(planMeeting(stores, ref, { ...plan, start: new Date(soon().getTime() + 7_200_000) }))
     .rejects.toThrow('Møtet kan være booket likevel')
   expect(chat.getState().pending).toEqual([])
 })
@@ -113,7 +115,7 @@ test('a secure group hears of its meeting encrypted, and one without a meeting o
       return wire.fetch(url, init)
     },
   })
-  const stores = { chat, meetingDay: createMeetingDayStore(chat) }
+  const stores = { chat, meetingDay: createMeetingDayStore(chat), notices: createNoticeStore() }
   const plan = { title: 'Lønn', start: soon(), durationMin: 15, mode: 'none' } as const
   await planMeeting(stores, refOf(chat, 'Lønnssamtaler'), plan)
   await planMeeting(stores, refOf(chat, 'Fredagskake'), plan)

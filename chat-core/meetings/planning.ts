@@ -5,11 +5,12 @@ import { parseRef } from '../api/refs.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import type { MeetingDayStore } from './meetingDayStore.ts'
 import { refusalText } from './refusals.ts'
 
 export type MeetingPlan = { title: string; start: Date; durationMin: number; mode: MeetingMode }
-type PlanningStores = { chat: ChatStore; meetingDay: MeetingDayStore }
+type PlanningStores = { chat: ChatStore; meetingDay: MeetingDayStore; notices: NoticeStore }
 
 /** The company in which a conversation meets. One outside all companies meets in the open one. */
 export function meetingCompany(chat: ChatStore, ref: ConversationRef): string {
@@ -17,10 +18,19 @@ export function meetingCompany(chat: ChatStore, ref: ConversationRef): string {
   return company === 'direct' ? chat.getState().company : company
 }
 
-/** Books a meeting for a conversation and tells everybody there. Rejects with a text for the person. */
-export async function planMeeting({ chat, meetingDay }: PlanningStores, ref: ConversationRef, plan: MeetingPlan) {
+/**
+ * Books a meeting for a conversation and tells everybody there. Rejects with a text for the person. Once another account
+ * is open, nobody there can be told, and a notice says how it went.
+ */
+export async function planMeeting(
+  { chat, meetingDay, notices }: PlanningStores,
+  ref: ConversationRef,
+  plan: MeetingPlan,
+): Promise<void> {
   const { durationMin, mode, start, title } = plan
   const isSameAccount = sameAccount(chat.getState)
+  const show = (text: string) =>
+    notices.getState().show({ key: 'meeting-booking', text, tone: 'error', retrying: false }, 0)
   // The server names times too, when the room is taken: on the clock by which the person chooses.
   const tz = Intl.DateTimeFormat().resolvedOptions().timeZone
   const booking = { title, start: start.toISOString(), durationMin, mode, tz }
@@ -29,15 +39,18 @@ export async function planMeeting({ chat, meetingDay }: PlanningStores, ref: Con
     ({ joinCode } = await meetingDay.getState().book(booking, meetingCompany(chat, ref)))
   } catch (failure) {
     const isUnknown = failure instanceof ZeltoHttpError && failure.status === 0
-    throw new Error(isUnknown ? noAnswerText : refusalText(failure, 'Kunne ikke booke møtet'), { cause: failure })
+    const text = isUnknown ? noAnswerText : refusalText(failure, 'Kunne ikke booke møtet')
+    if (!isSameAccount()) show(text)
+    throw new Error(text, { cause: failure })
   }
   const { sendTo, session } = chat.getState()
-  if (!isSameAccount()) return
+  if (!isSameAccount()) return show(untoldText)
   const notice = bookedNotice(plan, joinCode && session ? meetingLink(session.baseUrl, joinCode) : null)
   void sendTo(ref, notice, `mote-${Date.now()}`)
 }
 
 const noAnswerText = 'Fikk ikke svar fra serveren. Møtet kan være booket likevel, så sjekk møterommet før du prøver igjen.'
+const untoldText = 'Møtet er booket, men samtalen har ikke fått beskjed. Si fra til deltakerne selv.'
 
 function bookedNotice({ start, title }: MeetingPlan, link: string | null): string {
   const time = start.toLocaleString('nb-NO', { weekday: 'long', hour: '2-digit', minute: '2-digit' })

@@ -21,7 +21,7 @@ const modes: readonly { key: MeetingMode; label: string }[] = [
 
 /** Books a meeting for a group. Everything is chosen already, so that one press is enough. */
 export function PlanMeetingSheet({ conversation: ref, onClose }: OverlayProps<'planMeeting'>) {
-  const { chat, meetingDay } = useStores()
+  const { chat, meetingDay, notices } = useStores()
   const [title, setTitle] = useState(() => {
     const row = findRow(chat.getState().conversations, ref)
     return row?.display_title || row?.title || 'Samtale'
@@ -43,7 +43,7 @@ export function PlanMeetingSheet({ conversation: ref, onClose }: OverlayProps<'p
   const book = () => {
     if (!title.trim()) return
     void run(async isCurrent => {
-      await planMeeting({ chat, meetingDay }, ref, { title: title.trim(), start: start.at, durationMin, mode })
+      await planMeeting({ chat, meetingDay, notices }, ref, { title: title.trim(), start: start.at, durationMin, mode })
       // Another account may plan a meeting of its own by then.
       if (isCurrent()) onClose()
     })
