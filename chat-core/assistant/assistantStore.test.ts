@@ -106,6 +106,9 @@ test('a change is made once, and its result reaches its own message, whatever wa
   workspace.faults.add({ path: '/assistant/apply', status: 500, times: 1, body: { error: 'Ikke nå.' } })
   await state().applyProposal(proposed.id)
   expect(last()).toMatchObject({ error: 'Ikke nå.', changeFailed: true })
+  workspace.faults.add({ path: '/assistant/apply', cut: true, times: 1 })
+  await state().applyProposal(proposed.id)
+  expect(last().error).toContain('kan være gjort likevel')
 
   workspace.faults.add({ path: '/assistant/apply', delay: 100 })
   const applied = state().applyProposal(proposed.id)

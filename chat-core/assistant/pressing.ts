@@ -20,7 +20,7 @@ export function createPressing(desk: Desk): Pressing {
       await desk.work(thread, async () => {
         const result = await applyAssistantProposal(client, company, message.proposal).then(
           () => ({ applied: true, error: undefined, changeFailed: undefined }),
-          error => ({ error: failureText(error, 'Kunne ikke utføre endringen'), changeFailed: true }),
+          error => ({ error: failureText(error, 'Kunne ikke utføre endringen', maybeChanged), changeFailed: true }),
         )
         desk.changeMessage(thread, messageId, now => ({ ...now, ...result }))
         desk.change(thread, { applyingId: null })
@@ -66,8 +66,10 @@ export function createPressing(desk: Desk): Pressing {
   }
 }
 
-function failureText(error: unknown, otherwise: string): string {
+const maybeChanged = 'Forbindelsen ble brutt. Endringen kan være gjort likevel, så sjekk det før du prøver igjen.'
+
+function failureText(error: unknown, otherwise: string, unanswered = 'Forbindelsen ble brutt'): string {
   // Without an answer there are only the engine's words, which aren't Norwegian.
-  if (error instanceof ZeltoHttpError && error.status === 0) return 'Forbindelsen ble brutt'
+  if (error instanceof ZeltoHttpError && error.status === 0) return unanswered
   return (error instanceof Error && error.message) || otherwise
 }
