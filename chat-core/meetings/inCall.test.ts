@@ -17,8 +17,9 @@ function room(...names: string[]) {
       me: () => me,
       host: () => names[0]!,
       onAskedToMute: () => muted.push(name),
-      publish(frame, to) {
+      async publish(frame, to) {
         for (const [other, seat] of seats) if (other !== name && (!to || to === other)) seat.onFrame(frame, me)
+        return true
       },
       clock: {
         now: () => now,
@@ -69,7 +70,7 @@ test('everybody sees the same queue of hands, also who comes late or comes back'
 test('a hand that goes up before the room is reached is up once, under its own name', () => {
   let identity = ''
   const call = createInCall({
-    publish: () => {}, me: () => ({ identity, name: 'Bo' }), host: () => 'anna', onAskedToMute: () => {},
+    publish: async () => true, me: () => ({ identity, name: 'Bo' }), host: () => 'anna', onAskedToMute: () => {},
   })
   call.toggleHand()
   identity = 'bo'
@@ -101,20 +102,30 @@ test('only the host can ask for silence or say that the meeting is recorded', ()
 
 test('a chat line counts once as unread, and reactions fade', () => {
   const { people: [anna, bo] } = room('anna', 'bo')
-  bo!.sendChat('  Hei  ')
-  bo!.sendChat('   ')
+  void bo!.sendChat('  Hei  ')
+  void bo!.sendChat('   ')
   const line = { t: 'chat', id: 'x', text: 'Igjen' }
   for (let count = 0; count < 2; count++) anna!.onFrame(bytes(line), { identity: 'bo', name: 'Bo' })
   expect(anna!.getState()).toMatchObject({ unread: 2, chat: [{ text: 'Hei', senderName: 'BO', mine: false }, { text: 'Igjen' }] })
   expect(bo!.getState()).toMatchObject({ unread: 0, chat: [{ mine: true }] })
   anna!.setChatOpen(true)
-  bo!.sendChat('Der')
+  void bo!.sendChat('Der')
   expect(anna!.getState().unread).toBe(0)
   bo!.react('🎉')
   anna!.prune(3999)
   expect(anna!.getState().reactions).toHaveLength(1)
   anna!.prune(4000)
   expect(anna!.getState().reactions).toEqual([])
+})
+
+test('a chat line that could not be sent does not stay among those that were', async () => {
+  const answers = [true, false, true]
+  const call = createInCall({
+    publish: async () => answers.shift()!, me: () => ({ identity: 'bo', name: 'Bo' }), host: () => 'anna',
+    onAskedToMute: () => {},
+  })
+  expect(await Promise.all(['Hei', 'Hører dere?', 'Hallo'].map(call.sendChat))).toEqual([true, false, true])
+  expect(call.getState().chat.map(({ text }) => text)).toEqual(['Hei', 'Hallo'])
 })
 
 test('a pin follows presses, and goes with the person', () => {

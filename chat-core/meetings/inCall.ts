@@ -13,8 +13,8 @@ const TURN_MS = 150
 const LAST_TURN_MS = 1500
 
 export type InCallWorld = {
-  /** To everybody, or to one person. */
-  publish(bytes: Uint8Array, to?: string): void
+  /** To everybody, or to one person. Answers whether it was sent. */
+  publish(bytes: Uint8Array, to?: string): Promise<boolean>
   me(): Sender
   /** The identity of the host. */
   host(): string
@@ -32,7 +32,8 @@ export type InCall = StoreApi<InCallState & { captions: Captions }> & {
   greet(): void
   prune(now: number): void
   setChatOpen(open: boolean): void
-  sendChat(text: string): void
+  /** Answers whether it was sent. What wasn't doesn't stay in the chat. */
+  sendChat(text: string): Promise<boolean>
   react(emoji: ReactionEmoji): void
   toggleHand(): void
   askToMute(identity: string): void
@@ -52,8 +53,9 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
     change(state =>
       applyMeetingSignal(state, { signal, identity, name, mine, at: clock.now(), chatOpen: mine || chatOpen }))
   const sendAsMine = (signal: MeetingSignal) => {
-    send(signal)
+    const sending = send(signal)
     reduce(signal, me(), true)
+    return sending
   }
 
   return {
@@ -91,7 +93,7 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
     onParticipantLeft: identity => change(state => dropParticipant(state, identity)),
 
     greet() {
-      send({ t: 'hello' })
+      void send({ t: 'hello' })
       // A hand that went up before I had a seat stands there without an identity.
       change(state => ({
         ...state,
@@ -102,7 +104,7 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
       clock.setTimeout(() => {
         if (!handRaised) return
         change(state => ({ ...state, hands: state.hands.filter(hand => hand !== me().identity) }))
-        sendAsMine({ t: 'hand', up: true })
+        void sendAsMine({ t: 'hand', up: true })
       }, LAST_TURN_MS + TURN_MS)
     },
 
@@ -111,17 +113,22 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
       chatOpen = open
       if (open) change(clearMeetingUnread)
     },
-    sendChat(text) {
+    async sendChat(text) {
       const trimmed = text.trim()
-      if (trimmed) sendAsMine({ t: 'chat', id: newSignalId(), text: trimmed })
+      if (!trimmed) return true
+      const sending = sendAsMine({ t: 'chat', id: newSignalId(), text: trimmed })
+      const mine = store.getState().chat.at(-1)?.key
+      const isSent = await sending
+      if (!isSent) change(state => ({ ...state, chat: state.chat.filter(({ key }) => key !== mine) }))
+      return isSent
     },
-    react: emoji => sendAsMine({ t: 'react', emoji }),
+    react: emoji => void sendAsMine({ t: 'react', emoji }),
     toggleHand() {
       handRaised = !handRaised
-      sendAsMine({ t: 'hand', up: handRaised })
+      void sendAsMine({ t: 'hand', up: handRaised })
     },
     askToMute(identity) {
-      if (identity !== me().identity) publish(encodeMeetingSignal({ t: 'mute' }), identity)
+      if (identity !== me().identity) void publish(encodeMeetingSignal({ t: 'mute' }), identity)
     },
     togglePin: identity =>
       change(state => (identity ? toggleMeetingPin(state, identity) : setMeetingLayout(state, 'grid'))),

@@ -58,7 +58,7 @@ const nothing = () => {}
 export function Meetings({ name }: { name: string }) {
   const [inCall] = useState(() => {
     const me = { identity: 'u:0', name: names[0]! }
-    const call = createInCall({ publish: nothing, me: () => me, host: () => 'u:0', onAskedToMute: nothing })
+    const call = createInCall({ publish: async () => true, me: () => me, host: () => 'u:0', onAskedToMute: nothing })
     call.toggleHand()
     return (window.inCall = call)
   })

@@ -50,7 +50,7 @@ export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
     }
   }
   const [inCall] = useState(() => createInCall({
-    publish: (bytes, to) => void room.send(bytes, meetingTopic, to).catch(() => undefined),
+    publish: (bytes, to) => room.send(bytes, meetingTopic, to).then(() => true, () => false),
     me: () => room.getState().participants[0]!,
     host: () => `u:${(meetings.getState().active ?? meeting).room.created_by?.toLowerCase()}`,
     onAskedToMute() {
@@ -126,7 +126,11 @@ function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomPro
       room.setScreenShare(!participants[0]?.sharingScreen),
       'Skjermdelingen ble ikke startet. Velg en skjerm eller et vindu, og kontroller appens tilgang til skjermopptak.',
     ),
-    sendChat: inCall.sendChat,
+    async sendChat(text) {
+      const isSent = await inCall.sendChat(text)
+      if (!isSent) showNotice('Meldingen ble ikke sendt. Prøv igjen.')
+      return isSent
+    },
     react: inCall.react,
     toggleHand: inCall.toggleHand,
     askToMute: inCall.askToMute,

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import type { Dispatch, SetStateAction } from 'react'
 import {
   meetingChatMaxChars, meetingReactionEmoji, type MeetingChatLine, type ReactionEmoji,
 } from '../../chat-core/meetings/signals.ts'
@@ -8,18 +8,24 @@ import styles from './MeetingChatPanel.module.css'
 import { FollowingList, Panel } from './Panel.tsx'
 
 /** What is written in the meeting. Nobody keeps it. */
-export function MeetingChatPanel({ lines, onSend, onReact, onClose }: {
+export function MeetingChatPanel({ lines, text, setText, onSend, onReact, onClose }: {
   lines: readonly MeetingChatLine[]
-  onSend: (text: string) => void
+  /** What is being written. */
+  text: string
+  setText: Dispatch<SetStateAction<string>>
+  /** Answers whether it was sent. */
+  onSend: (text: string) => Promise<boolean>
   onReact: (emoji: ReactionEmoji) => void
   onClose: () => void
 }) {
-  const [text, setText] = useState('')
   const canSend = text.trim() !== ''
-  function send() {
+  async function send() {
     if (!canSend) return
-    setText('')
-    onSend(text.trim().slice(0, meetingChatMaxChars))
+    const written = text.trim()
+    const line = written.slice(0, meetingChatMaxChars)
+    // Together with a line that came back it may be too long for one.
+    setText(written.slice(meetingChatMaxChars))
+    if (!await onSend(line)) setText(since => (since ? `${line}\n${since}` : line))
   }
   return (
     <Panel title="Chat i møtet" closeLabel="Lukk chatten" onClose={onClose}>
@@ -56,7 +62,7 @@ export function MeetingChatPanel({ lines, onSend, onReact, onClose }: {
           onKeyDown={event => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
             event.preventDefault()
-            send()
+            void send()
           }}
         />
         <IconButton
@@ -65,7 +71,7 @@ export function MeetingChatPanel({ lines, onSend, onReact, onClose }: {
           size={40}
           className={classes(canSend && styles.ready)}
           disabled={!canSend}
-          onPress={send}
+          onPress={() => void send()}
         />
       </div>
     </Panel>

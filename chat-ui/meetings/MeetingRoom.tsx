@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useState, type Dispatch, type ReactNode, type SetStateAction } from 'react'
 import type { LobbyDecision, LobbyGuest } from '../../chat-core/api/meetings.ts'
 import type { Captions } from '../../chat-core/meetings/captions.ts'
 import type { RoomParticipant } from '../../chat-core/meetings/mediaRoom.ts'
@@ -22,7 +22,8 @@ import { Stage } from './Stage.tsx'
 export type RoomPanel = 'none' | 'chat' | 'people' | 'transcript' | 'invite' | 'ring-in'
 
 export type RoomActions = MeetingControlBarProps['actions'] & {
-  sendChat(text: string): void
+  /** Answers whether it was sent. */
+  sendChat(text: string): Promise<boolean>
   react(emoji: ReactionEmoji): void
   askToMute(identity: string): void
   admitGuest(guestId: string, decision: LobbyDecision): void
@@ -69,6 +70,8 @@ export function MeetingRoom(props: MeetingRoomProps) {
   const isWide = width >= meetingWideMinWidth
   const [panel, setPanel] = useState<RoomPanel>('none')
   const [menu, setMenu] = useState<Point | null>(null)
+  // A line that could not be sent comes back, also while the chat is closed.
+  const [draft, setDraft] = useState('')
 
   function show(next: RoomPanel) {
     setPanel(next)
@@ -113,7 +116,7 @@ export function MeetingRoom(props: MeetingRoomProps) {
         </main>
         {panel !== 'none' && (
           <aside className={styles.panel} style={isWide ? undefined : { height: Math.min(360, height * 0.45) }}>
-            <PanelContent key={panel} {...props} panel={panel} onClose={() => show('none')} />
+            <PanelContent key={panel} {...props} {...{ panel, draft, setDraft }} onClose={() => show('none')} />
           </aside>
         )}
       </div>
@@ -149,14 +152,25 @@ export function MeetingRoom(props: MeetingRoomProps) {
   )
 }
 
-function PanelContent({ panel, onClose, ...props }: MeetingRoomProps & {
+function PanelContent({ panel, draft, setDraft, onClose, ...props }: MeetingRoomProps & {
   panel: Exclude<RoomPanel, 'none'>
+  draft: string
+  setDraft: Dispatch<SetStateAction<string>>
   onClose: () => void
 }) {
   const { actions, captions, isHost, participants, state, transcript, onTogglePin } = props
   switch (panel) {
     case 'chat':
-      return <MeetingChatPanel lines={state.chat} onSend={actions.sendChat} onReact={actions.react} onClose={onClose} />
+      return (
+        <MeetingChatPanel
+          lines={state.chat}
+          text={draft}
+          setText={setDraft}
+          onSend={actions.sendChat}
+          onReact={actions.react}
+          onClose={onClose}
+        />
+      )
     case 'people':
       return (
         <ParticipantsPanel
