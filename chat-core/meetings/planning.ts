@@ -1,4 +1,4 @@
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered } from '../api/client.ts'
 import type { MeetingMode } from '../api/meetingCalendar.ts'
 import { meetingLink } from '../api/meetings.ts'
 import { parseRef } from '../api/refs.ts'
@@ -38,8 +38,7 @@ export async function planMeeting(
   try {
     ({ joinCode } = await meetingDay.getState().book(booking, meetingCompany(chat, ref)))
   } catch (failure) {
-    const isUnknown = failure instanceof ZeltoHttpError && failure.status === 0
-    const text = isUnknown ? noAnswerText : refusalText(failure, 'Kunne ikke booke møtet')
+    const text = isUnanswered(failure) ? noAnswerText : refusalText(failure, 'Kunne ikke booke møtet')
     if (!isSameAccount()) show(text)
     throw new Error(text, { cause: failure })
   }
