@@ -9,8 +9,6 @@ type Place<Item, Key> = {
   /** What the screen has now. */
   read(key: Key): Item
   write(key: Key, item: Item): void
-  /** `sameCompany` for what belongs to a company. */
-  guard?: (get: GetChat) => () => boolean
 }
 
 export type OptimisticChanges<Item, Key = string> = {
@@ -41,7 +39,7 @@ type Waiting<Item> = {
  */
 export function createOptimisticChanges<Item, Key extends string = string>(
   get: GetChat,
-  { read, write, guard = sameAccount }: Place<Item, Key>,
+  { read, write }: Place<Item, Key>,
 ): OptimisticChanges<Item, Key> {
   const items = new Map<Key, Waiting<Item>>()
 
@@ -52,7 +50,7 @@ export function createOptimisticChanges<Item, Key extends string = string>(
 
   function begin(key: Key): Waiting<Item> {
     const now = read(key)
-    const item = { stored: now, shown: now, changes: [], sending: Promise.resolve(), isCurrent: guard(get) }
+    const item = { stored: now, shown: now, changes: [], sending: Promise.resolve(), isCurrent: sameAccount(get) }
     items.set(key, item)
     return item
   }
