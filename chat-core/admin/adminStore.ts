@@ -7,7 +7,7 @@ import {
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { NoticeStore } from '../notices/notices.ts'
-import { displayNameFromEmail } from '../text/names.ts'
+import { displayNameFromEmail, inNorwegianOrder } from '../text/names.ts'
 import { keepSame } from '../values.ts'
 import { withPageRules } from './pageAccess.ts'
 import { adminErrorText, type AdminSection } from './texts.ts'
@@ -196,7 +196,7 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
         try {
           const [users, catalog] = await Promise.all([listAdminUsers(client(), slug), getPageCatalog(client(), slug)])
           if (mine !== listing) return
-          const accessUsers = users.toSorted((a, b) => byName.compare(nameOf(a), nameOf(b)))
+          const accessUsers = users.toSorted((a, b) => inNorwegianOrder(nameOf(a), nameOf(b)))
           set({ accessUsers, catalog, loadingAccess: false })
         } catch (failure) {
           if (mine !== listing) return
@@ -233,4 +233,3 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
 
 const subjectOf = (email: string) => `user:${email}`
 const nameOf = ({ display_name: name, email }: AdminUser) => name || email
-const byName = new Intl.Collator('nb')

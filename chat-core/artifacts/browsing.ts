@@ -1,4 +1,5 @@
 /** Which pages the library shows, for what somebody looks for and has chosen. */
+import { inNorwegianOrder } from '../text/names.ts'
 import { productLabel, productOfPath } from './document/products.ts'
 import { artifactItemTitle } from './items.ts'
 import { hasArchiveFolder } from './library/rules.ts'
@@ -25,7 +26,7 @@ export function productFacets(items: readonly LibraryItem[]): ProductFacet[] {
   return [...counts]
     .map(([key, count]) => ({ key, count, label: productLabelOf(key) }))
     .sort((a, b) =>
-      Number(a.key === UNSORTED) - Number(b.key === UNSORTED) || b.count - a.count || a.label.localeCompare(b.label, 'nb'))
+      Number(a.key === UNSORTED) - Number(b.key === UNSORTED) || b.count - a.count || inNorwegianOrder(a.label, b.label))
 }
 
 export type LibraryFilter = {

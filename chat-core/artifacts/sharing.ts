@@ -202,10 +202,7 @@ export function shareDaysLeft({ expires_at: end }: Pick<DrivePublicLink, 'expire
   return Number.isNaN(days) ? USUAL_DAYS : Math.min(365, Math.max(1, days))
 }
 
-export function shareDateText(time: string | null | undefined): string {
-  const date = new Date(time ?? '')
-  return Number.isNaN(date.getTime()) ? 'ukjent dato' : formatDate(date)
-}
+export const shareDateText = (time: string | null | undefined) => formatDate(time) || 'ukjent dato'
 
 /** Why a link doesn't work any more. */
 export const shareLinkStateText = ({ expires_at, revoked_at, status }: DrivePublicLink): string =>

@@ -1,12 +1,12 @@
 /** How channels that report by themselves are told about. */
 import type { GrowthPreview, GrowthSetup, MorningBriefReport, ReportCoverage, ReportRun } from '../api/automations.ts'
-import { dayAndMonth, formatClock } from '../text/dates.ts'
+import { dayMonth, formatClock } from '../text/dates.ts'
 
 /** "05.03. 07:00". */
 export function reportDateText(time: string): string {
   if (!time) return '—'
-  const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? time : `${dayAndMonth(date)}. ${formatClock(time)}`
+  const day = dayMonth(time)
+  return day ? `${day}. ${formatClock(time)}` : time
 }
 
 const reportRunStatusWords = new Map([

@@ -2,7 +2,7 @@
 import { APPROVAL_LEADER } from '../../common/settings.ts'
 import type { CsApproval } from '../api/approvals.ts'
 import { ZeltoHttpError } from '../api/client.ts'
-import { dayAndMonth, formatClock, readIsoTime } from '../text/dates.ts'
+import { dayMonth, formatClock, readIsoTime } from '../text/dates.ts'
 import { asText, recordOf } from '../values.ts'
 
 /** Texts that are missing are ''. */
@@ -69,7 +69,7 @@ export function shipmentEventText({ at, description, status, city }: ShipmentEve
 
 function approvalEventTime(at: string | null): string {
   const time = at ? readIsoTime(at) : null
-  return time ? `${dayAndMonth(time)} ${formatClock(at)} —` : ''
+  return time ? `${dayMonth(time)} ${formatClock(at)} —` : ''
 }
 
 /** The codes that the server knows, in the order of the buttons. */

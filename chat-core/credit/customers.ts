@@ -2,6 +2,7 @@
 import type { CreditClosure, CreditCustomer } from '../api/credit.ts'
 import type { PostAction } from '../cards/actions.ts'
 import type { CardBlock, CardTone, FactItem } from '../cards/card.ts'
+import { formatNamedDay } from '../text/dates.ts'
 import { formatNumber } from '../text/numbers.ts'
 import { customerNameFromSubject, type CreditAlert, type CreditAlertTone, type CreditCustomerLink } from './alerts.ts'
 
@@ -47,10 +48,7 @@ export function readLimit(written: string): number | null {
 }
 
 /** "12.01.2027". */
-export function norwegianDate(text: string | null | undefined): string {
-  const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(text ?? '') ?? []
-  return year ? `${day}.${month}.${year}` : (text ?? '')
-}
+export const norwegianDate = (text: string | null | undefined) => formatNamedDay(text) || (text ?? '')
 
 export function closureStatusText({ status, label, deadline }: CreditClosure): string {
   const told = label?.trim() || `Frist ${norwegianDate(deadline)}`

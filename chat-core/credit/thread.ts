@@ -1,6 +1,6 @@
 /** All that has gone between a company and a customer who doesn't pay. */
 import type { CreditThread, CreditThreadItem } from '../api/credit.ts'
-import { dayAndMonth } from '../text/dates.ts'
+import { dayMonth } from '../text/dates.ts'
 
 const kindLabels: ReadonlyMap<string, string> = new Map([
   ['notice', 'Brev'],
@@ -23,11 +23,6 @@ export const creditThreadLines = ({ items }: CreditThread, most: number): string
     const kind = item.kind ?? ''
     return `${dayMonth(item.at)} ${kindLabels.get(kind) ?? kind}${detailOf(item)}`
   })
-
-export function dayMonth(time: string | null | undefined): string {
-  const date = new Date(time || Number.NaN)
-  return Number.isNaN(date.getTime()) ? '' : dayAndMonth(date)
-}
 
 function detailOf(item: CreditThreadItem): string {
   switch (item.kind) {

@@ -3,6 +3,7 @@ import type {
   InboxAction, InboxAddress, InboxDocument, InboxHistoryEvent, InboxLine, InboxTab, RegisteredDocument,
 } from '../api/documentInbox.ts'
 import { ZeltoHttpError } from '../api/client.ts'
+import { dayMonthYear } from '../text/dates.ts'
 import { formatNumber } from '../text/numbers.ts'
 import { isRecord } from '../values.ts'
 
@@ -45,14 +46,10 @@ export function formatDocumentDate(value: string | null | undefined): string {
     const [day, year] = early.length === 4 ? [late, early] : [early, late]
     const date = new Date(Number(year), Number(month) - 1, Number(day))
     const isDay = year.length === 4 && day.length <= 2 && date.getDate() === Number(day) && date.getMonth() === Number(month) - 1
-    return isDay ? twoDigitDate(date) : text
+    return isDay ? dayMonthYear(date) : text
   }
-  const date = new Date(text || Number.NaN)
-  return Number.isNaN(date.getTime()) ? text : twoDigitDate(date)
+  return dayMonthYear(text) || text
 }
-
-const twoDigitDate = (date: Date) =>
-  [date.getDate(), date.getMonth() + 1, date.getFullYear()].map(part => String(part).padStart(2, '0')).join('.')
 
 /** Where the web shows the document. */
 export function documentInboxLink(baseUrl: string, company: string, id: string, panel = ''): string {
@@ -90,8 +87,8 @@ export function historyValueText(value: unknown, field = '', side: 'before' | 'a
     return side === 'before' ? 'ny linje' : 'linje fjernet'
   }
   if (isRecord(value)) return lineItemText(value)
-  const date = field === 'due_at' || field === 'snoozed_until' ? new Date(String(value)) : null
-  return date && !Number.isNaN(date.getTime()) ? twoDigitDate(date) : String(value)
+  const isTime = field === 'due_at' || field === 'snoozed_until'
+  return (isTime && dayMonthYear(String(value))) || String(value)
 }
 
 export type InboxNotice = { text: string; tone: 'info' | 'error' }

@@ -1,6 +1,7 @@
 /** What lists of documents can be narrowed to, as the person reads it. */
 import type { FileTone } from '../../common/fileKinds.ts'
 import type { DriveFile, DriveGrant } from '../api/driveRecords.ts'
+import { inNorwegianOrder } from '../text/names.ts'
 
 export const fileTypeFilterLabels: Readonly<Record<FileTone, string>> = {
   pdf: 'PDF',
@@ -64,7 +65,5 @@ export function uploaderChoices(
   }
   return [...people]
     .map(([id, label]) => ({ id, label: label || unknownUser }))
-    .sort((a, b) => Number(a.label === unknownUser) - Number(b.label === unknownUser) || compareNames(a.label, b.label))
+    .sort((a, b) => Number(a.label === unknownUser) - Number(b.label === unknownUser) || inNorwegianOrder(a.label, b.label))
 }
-
-const compareNames = new Intl.Collator('nb').compare

@@ -1,6 +1,7 @@
 /** Topics: how they are written, compared and counted. */
 import type { FeedTag } from '../api/feed.ts'
 import { cutText } from '../text/cutting.ts'
+import { inNorwegianOrder } from '../text/names.ts'
 
 const MOST_CHARACTERS = 48
 /** So many topics a post can have. */
@@ -39,6 +40,6 @@ export function mergeFeedTags(lists: readonly (readonly FeedTag[])[]): Required<
     if (count > known.most) Object.assign(known, { label: feedTagLabel(entry), most: count })
   }
   return [...merged.values()]
-    .sort((a, b) => b.count - a.count || a.tag.localeCompare(b.tag, 'nb'))
+    .sort((a, b) => b.count - a.count || inNorwegianOrder(a.tag, b.tag))
     .map(({ most: _most, ...entry }) => entry)
 }

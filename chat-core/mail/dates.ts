@@ -1,3 +1,5 @@
+import { daysBetween, formatClock } from '../text/dates.ts'
+
 /** Times of mails. One that is missing or unreadable gives ''. */
 type Time = string | null | undefined
 
@@ -10,8 +12,7 @@ export function parseMailDate(time: Time): Date | null {
 export function mailListDate(time: Time, now: Date = new Date()): string {
   const date = parseMailDate(time)
   if (!date) return ''
-  const days = Math.round((midnight(now) - midnight(date)) / 86_400_000)
-  if (days <= 0) return clock.format(date)
+  if (daysBetween(date, now) <= 0) return formatClock(date)
   return (date.getFullYear() === now.getFullYear() ? dayOfYear : dayOfOtherYear).format(date)
 }
 
@@ -21,7 +22,7 @@ export const mailLongDate = (time: Time): string => formatWith(long, time)
 /** "tor. 3. des. 2026 kl. 10:12", in the line above a quoted mail. */
 export function mailQuoteDate(time: Time): string {
   const date = parseMailDate(time)
-  return date ? `${weekday.format(date)} kl. ${clock.format(date)}` : ''
+  return date ? `${weekday.format(date)} kl. ${formatClock(date)}` : ''
 }
 
 const formatWith = (format: Intl.DateTimeFormat, time: Time) => {
@@ -29,11 +30,8 @@ const formatWith = (format: Intl.DateTimeFormat, time: Time) => {
   return date ? format.format(date) : ''
 }
 
-const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
-
 const format = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat('nb-NO', options)
 const time = { hour: '2-digit', minute: '2-digit' } as const
-const clock = format(time)
 const dayOfYear = format({ day: 'numeric', month: 'short' })
 const dayOfOtherYear = format({ day: '2-digit', month: '2-digit', year: 'numeric' })
 const weekday = format({ weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' })

@@ -13,7 +13,7 @@ export function quickStartTimes(now: Date): StartTime[] {
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate(), 14)
   const tomorrow = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 9)
   const choice = (name: string, at: Date, key = at.toISOString()) =>
-    ({ key, label: `${name} ${formatClock(at.toISOString())}`, at })
+    ({ key, label: `${name} ${formatClock(at)}`, at })
   return [
     choice('Straks ·', soon, 'soon'),
     choice('Om en time ·', inAnHour, 'inAnHour'),

@@ -1,5 +1,6 @@
 /** Finding out which contacts of a phone book use the workspace. */
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { inNorwegianOrder } from '../text/names.ts'
 
 export type PhonebookContact = { id: string; name: string; phones: readonly string[] }
 
@@ -128,8 +129,6 @@ export async function syncPhonebook(
 
 type Found = { matched: Map<string, Match>; importers: Map<string, number>; unreadable: unknown[] }
 
-const byNorwegianOrder = new Intl.Collator('nb').compare
-
 export function buildPhonebookSnapshot(
   contacts: readonly PhonebookContact[],
   { matched, importers, unreadable }: Found,
@@ -150,8 +149,8 @@ export function buildPhonebookSnapshot(
     }
   }
   return {
-    onZelto: [...onZelto.values()].sort((a, b) => byNorwegianOrder(a.displayName || a.name, b.displayName || b.name)),
-    invitable: invitable.sort((a, b) => b.importers - a.importers || byNorwegianOrder(a.name, b.name)),
+    onZelto: [...onZelto.values()].sort((a, b) => inNorwegianOrder(a.displayName || a.name, b.displayName || b.name)),
+    invitable: invitable.sort((a, b) => b.importers - a.importers || inNorwegianOrder(a.name, b.name)),
     unreadable,
     syncedAt,
   }

@@ -1,5 +1,5 @@
 /** Times and days as people here write them. An empty or unreadable time gives ''. */
-type Time = string | null | undefined
+type Time = string | number | Date | null | undefined
 
 /** In a list: the clock today, then "i går", a weekday, and a date. */
 export function formatListTime(time: Time, now: Date = new Date()): string {
@@ -9,15 +9,13 @@ export function formatListTime(time: Time, now: Date = new Date()): string {
   if (days <= 0) return clock(date)
   if (days === 1) return 'i går'
   if (days < 7) return weekday(date)
-  return dayAndMonth(date)
+  return dayMonth(date)
 }
 
-export function formatClock(time: Time): string {
-  const date = read(time)
-  return date ? clock(date) : ''
-}
+/** "14:30". */
+export const formatClock = (time: Time) => write(time, clock)
 
-/** The line between two days of a thread. */
+/** "I dag", "I går", then "5. mars 2025". */
 export function daySeparatorLabel(time: Time, now: Date = new Date()): string {
   const date = read(time)
   if (!date) return ''
@@ -26,6 +24,7 @@ export function daySeparatorLabel(time: Time, now: Date = new Date()): string {
   return days === 1 ? 'I går' : longDate(date)
 }
 
+/** The same with the clock: "I går, 14:30". */
 export function formatDayAndClock(time: Time, now: Date = new Date()): string {
   return [daySeparatorLabel(time, now), formatClock(time)].filter(Boolean).join(', ')
 }
@@ -52,25 +51,34 @@ export function readIsoTime(text: string): Date | null {
 }
 
 /** "5. mars", for a date or a time. */
-export function formatShortDate(time: Time): string {
+export function formatShortDate(time: string | null | undefined): string {
   const date = time ? (readIsoTime(time) ?? read(time)) : null
   return date ? shortDate(date) : ''
 }
 
 /** "5.3.2025". */
-export const formatDate = (date: Date) => `${date.getDate()}.${date.getMonth() + 1}.${date.getFullYear()}`
+export const formatDate = (time: Time) =>
+  write(time, date => `${date.getDate()}.${date.getMonth() + 1}.${date.getFullYear()}`)
 
 /** "05.03.2025, 14:30". */
-export const formatDateAndClock = (date: Date) => `${dayAndMonth(date)}.${date.getFullYear()}, ${clock(date)}`
+export const formatDateAndClock = (time: Time) => write(time, date => `${dayMonthYear(date)}, ${clock(date)}`)
 
 /** "05.03.25, 14:30". */
-export function caseTimeText(time: Time): string {
-  const date = read(time)
-  return date ? `${dayAndMonth(date)}.${twoDigits(date.getFullYear() % 100)}, ${clock(date)}` : ''
-}
+export const caseTimeText = (time: Time) =>
+  write(time, date => `${dayMonth(date)}.${twoDigits(date.getFullYear() % 100)}, ${clock(date)}`)
 
 /** "05.03". */
-export const dayAndMonth = (date: Date) => `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}`
+export const dayMonth = (time: Time) =>
+  write(time, date => `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}`)
+
+/** "05.03.2025". */
+export const dayMonthYear = (time: Time) => write(time, date => `${dayMonth(date)}.${date.getFullYear()}`)
+
+/** The same, of the day that an ISO date or time names, wherever the reader is. '' for other texts. */
+export function formatNamedDay(text: string | null | undefined): string {
+  const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(text ?? '') ?? []
+  return year ? `${day}.${month}.${year}` : ''
+}
 
 /** "Fredag 1. januar". */
 export function todayLabel(now: Date): string {
@@ -110,13 +118,18 @@ const longDate = inNorwegian({ day: 'numeric', month: 'long', year: 'numeric' })
 const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
+function write(time: Time, format: (date: Date) => string): string {
+  const date = read(time)
+  return date ? format(date) : ''
+}
+
 function read(time: Time): Date | null {
   const date = new Date(time || Number.NaN)
   return Number.isNaN(date.getTime()) ? null : date
 }
 
 /** Calendar days, so that one of 23 or 25 hours counts as one too. */
-function daysBetween(earlier: Date, later: Date): number {
+export function daysBetween(earlier: Date, later: Date): number {
   const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
   return Math.round((midnight(later) - midnight(earlier)) / 86_400_000)
 }

@@ -27,4 +27,7 @@ export function senderDisplayName(displayName: string | null | undefined, email:
   return (displayName ?? '').replace(/^"/, '').replace(/"$/, '').trim() || localPart(email) || email
 }
 
+/** Sorts names the way Norwegians do, with æ, ø and å last. */
+export const inNorwegianOrder = new Intl.Collator('nb').compare
+
 const localPart = (email: string) => email.split('@')[0] ?? ''

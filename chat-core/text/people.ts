@@ -1,7 +1,7 @@
 /** Finding people by what somebody types: part of a name, initials, an address or a company. */
 import type { Company, Conversation, DirectoryMember } from '../api/types.ts'
 import { foldForSearch, searchWords } from './fold.ts'
-import { displayNameFromEmail } from './names.ts'
+import { displayNameFromEmail, inNorwegianOrder } from './names.ts'
 
 export function memberDisplayName(member: DirectoryMember): string {
   return (member.name || member.display_name || '').trim() || displayNameFromEmail(member.email)
@@ -129,12 +129,10 @@ function peopleByName(members: readonly DirectoryMember[], company: string): Per
   }
   const list = [...people]
     .map(([email, member]) => ({ email, member, name: memberDisplayName(member), folded: foldMember(member) }))
-    .sort((a, b) => byName.compare(a.name, b.name))
+    .sort((a, b) => inNorwegianOrder(a.name, b.name))
   lists.set(company, list)
   return list
 }
-
-const byName = new Intl.Collator('nb-NO')
 
 const hasName = (member: DirectoryMember) => Boolean(member.name || member.display_name)
 

@@ -1,7 +1,7 @@
 /** How the workbench names and writes what the accounting system knows. */
 import { ZeltoHttpError } from '../api/client.ts'
 import type { VoucherApproval, VoucherCard, VoucherCheck, VoucherQueueItem } from '../api/vouchers.ts'
-import { formatClock } from '../text/dates.ts'
+import { formatClock, formatNamedDay } from '../text/dates.ts'
 import { formatNumber } from '../text/numbers.ts'
 import { isRecord } from '../values.ts'
 
@@ -71,10 +71,7 @@ export function formatVoucherMoney(value: unknown, currency: string | null | und
 export const formatCount = (value: number | null | undefined) =>
   value !== null && value !== undefined && Number.isFinite(value) ? formatNumber(value) : '—'
 
-export function formatIsoDate(text: string | null | undefined): string {
-  const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(text ?? '') ?? []
-  return year ? `${day}.${month}.${year}` : '—'
-}
+export const formatIsoDate = (text: string | null | undefined) => formatNamedDay(text) || '—'
 
 export const formatClockTime = (time: string | null | undefined) => formatClock(time) || '—'
 

@@ -97,7 +97,7 @@ function AssistantConversationRow({ conversation: { sharedBy, title, updatedAt }
       <span className={styles.texts}>
         <span className={styles.line}>
           <Text lines={1} className={styles.title}>{title || 'Samtale'}</Text>
-          {updatedAt > 0 && <Text size="meta" tone="muted">{formatListTime(new Date(updatedAt).toISOString())}</Text>}
+          {updatedAt > 0 && <Text size="meta" tone="muted">{formatListTime(updatedAt)}</Text>}
         </span>
         {sharedBy && <Text size="secondary" tone="muted" lines={1}>Delt av {sharedBy}</Text>}
       </span>

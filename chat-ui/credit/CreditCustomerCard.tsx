@@ -95,7 +95,7 @@ function Status({ card: { state, readAt }, onLoad }: { card: CustomerCard; onLoa
   const isLoading = state === 'loading'
   const hasFailed = state === 'error'
   const text = state === 'ready'
-    ? `Live kundestatus · Oppdatert ${isNew ? 'nå' : formatClock(new Date(readAt).toISOString())}`
+    ? `Live kundestatus · Oppdatert ${isNew ? 'nå' : formatClock(readAt)}`
     : stateTexts[state]
   return (
     <div className={styles.status}>

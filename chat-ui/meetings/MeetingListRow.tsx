@@ -28,7 +28,7 @@ const states: Readonly<Record<string, { icon: 'video' | 'clock'; text: string }>
 
 function timeOf({ created_at: created, opened_at: opened, scheduled_start: planned }: RoomRow): string {
   const time = opened ?? planned ?? created
-  const isAhead = time && Date.parse(time) > Date.now() && !isSameDay(time, new Date().toISOString())
+  const isAhead = time && Date.parse(time) > Date.now() && !isSameDay(time, new Date())
   // The time alone would read as today's.
   return isAhead ? `${formatShortDate(time)} ${formatClock(time)}` : formatListTime(time)
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
 import { mostCallees } from '../../chat-core/meetings/rings.ts'
-import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { displayNameFromEmail, inNorwegianOrder } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, EmptyText, LiveText, Pressable, PrimaryPillButton, ScrollArea, SearchField, Text } from '../kit/index.ts'
 import { InitialsAvatar } from './InitialsAvatar.tsx'
@@ -102,7 +102,7 @@ function candidates(directory: readonly DirectoryMember[], taken: ReadonlySet<st
   return [...people]
     .filter(([email, member]) => !taken.has(email) && `${member.name ?? ''}\n${email}`.toLowerCase().includes(wanted))
     .map(([, member]) => member)
-    .toSorted((a, b) => Number(b.online ?? false) - Number(a.online ?? false) || nameOf(a).localeCompare(nameOf(b), 'nb'))
+    .toSorted((a, b) => Number(b.online ?? false) - Number(a.online ?? false) || inNorwegianOrder(nameOf(a), nameOf(b)))
 }
 
 function Member({ member, isChosen, onPress }: { member: DirectoryMember; isChosen: boolean; onPress: () => void }) {

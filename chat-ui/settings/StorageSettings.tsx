@@ -37,7 +37,7 @@ function CacheCard() {
     setStatus('')
     try {
       await cache.clearChatCache(session)
-      setStatus(`Tømt ${formatClock(new Date().toISOString())}`)
+      setStatus(`Tømt ${formatClock(new Date())}`)
     } catch {
       setStatus('Kunne ikke tømme. Prøv igjen.')
     }

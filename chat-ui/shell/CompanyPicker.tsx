@@ -2,6 +2,7 @@ import { useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from '
 import { DIRECT } from '../../chat-core/chat/rows.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { filterCompanies } from '../../chat-core/text/companies.ts'
+import { inNorwegianOrder } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -170,7 +171,7 @@ function useRows(
     for (const { company_slug: slug } of listed) if (slug) counts.set(slug, (counts.get(slug) ?? 0) + 1)
     const hasCounts = mode === 'filter' && companies.some(({ slug }) => counts.has(slug))
     const rows = (query.trim() ? filterCompanies(companies, query) : companies)
-      .toSorted((a, b) => a.name.localeCompare(b.name, 'nb'))
+      .toSorted((a, b) => inNorwegianOrder(a.name, b.name))
       .map(({ slug, name, unread }): Row => ({
         slug,
         name,

@@ -71,7 +71,7 @@ const Assessment = memo(function Assessment({ event, isChanging }: { event: CsAi
   renderProbe('Assessment')
   const { aiWatch } = useStores()
   const { case_id: caseId, category, created_at, manual_override: isTakenOver, policy_revision: revision, state } = event
-  const about = [created_at && formatDateAndClock(new Date(created_at)), typeof revision === 'number' && `Regelversjon ${revision}`]
+  const about = [formatDateAndClock(created_at), typeof revision === 'number' && `Regelversjon ${revision}`]
   return (
     <div className={styles.card}>
       <Text as="h3" weight="700">
