@@ -116,11 +116,3 @@ function languageTagOrNull(value: unknown): string | null {
 }
 
 const nothing = { composer: composerPrefsOf(null), nuvra: nuvraDefaultsOf(null), loaded: false }
-
-export type KeyPress = { key: string; shift: boolean; meta: boolean; ctrl: boolean; composing: boolean }
-
-/** Whether a key press in the message field sends the message. */
-export function shouldSendOnEnter({ key, shift, meta, ctrl, composing }: KeyPress, enterSends: boolean): boolean {
-  if (key !== 'Enter' || composing || shift) return false
-  return meta || ctrl || enterSends
-}

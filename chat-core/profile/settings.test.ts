@@ -8,7 +8,7 @@ import { createNotificationSettingsStore } from '../notifications/settings.ts'
 import { createTranslationStore } from '../translation/translations.ts'
 import { createChatFlagsStore, isFlaggedUnread, isUnreadOrFlagged } from './chatFlags.ts'
 import { conversationsDifferingFromDefaults, createConversationDefaults } from './conversationDefaults.ts'
-import { composerPrefsOf, createChatPreferencesStore, nuvraDefaultsOf, shouldSendOnEnter } from './preferences.ts'
+import { composerPrefsOf, createChatPreferencesStore, nuvraDefaultsOf } from './preferences.ts'
 import { createProfile } from './profile.ts'
 
 const office = withWorkspace()
@@ -149,17 +149,4 @@ test.each([
 test('the assistant may do only what was allowed in so many words', () => {
   expect(nuvraDefaultsOf({ canReadDefault: 'true', suggestions: 'Manual' }))
     .toEqual({ canReadDefault: false, suggestions: 'auto' })
-})
-
-test.each([
-  ['Enter', {}, true, true],
-  ['Enter', {}, false, false],
-  ['Enter', { meta: true }, false, true],
-  ['Enter', { ctrl: true }, false, true],
-  ['Enter', { shift: true, meta: true }, true, false],
-  ['Enter', { composing: true }, true, false],
-  ['a', { meta: true }, true, false],
-])('%s with %j and enterSends %s sends: %s', (key, held, enterSends, sends) => {
-  const press = { key, shift: false, meta: false, ctrl: false, composing: false, ...held }
-  expect(shouldSendOnEnter(press, enterSends)).toBe(sends)
 })

@@ -7,7 +7,7 @@ import { createCompanions } from '../../chat-core/companions.ts'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { noSecureEngine } from '../../chat-core/secure/engine.ts'
 import { createChatCache } from '../../chat-core/storage/chatCache.ts'
-import { sendText, type TranslatedDraft } from './sendText.ts'
+import { sendText, shouldSendOnEnter, type TranslatedDraft } from './sendText.ts'
 
 const office = withWorkspace()
 
@@ -104,4 +104,17 @@ test('a translation tells what it was, until somebody changes it', async () => {
   attachments.getState().stageFiles([{ blob, name: 'liste.txt', type: '', size: 3 }], { conversationId: ref })
   expect(await sent('Do zobaczenia')).toBeNull()
   expect(bodies(chat).at(-1)).toBe('Do zobaczenia')
+})
+
+test.each([
+  ['Enter', {}, true, true],
+  ['Enter', {}, false, false],
+  ['Enter', { meta: true }, false, true],
+  ['Enter', { ctrl: true }, false, true],
+  ['Enter', { shift: true, meta: true }, true, false],
+  ['Enter', { composing: true }, true, false],
+  ['a', { meta: true }, true, false],
+])('%s with %j and enterSends %s sends: %s', (key, held, enterSends, sends) => {
+  const press = { key, shift: false, meta: false, ctrl: false, composing: false, ...held }
+  expect(shouldSendOnEnter(press, enterSends)).toBe(sends)
 })

@@ -40,3 +40,11 @@ async function saveEdit(stores: SendStores, message: Message, text: string): Pro
     composer.getState().returnEdit(message, text)
   }
 }
+
+type KeyPress = { key: string; shift: boolean; meta: boolean; ctrl: boolean; composing: boolean }
+
+/** Whether a key press in the message field sends the message. */
+export function shouldSendOnEnter({ key, shift, meta, ctrl, composing }: KeyPress, enterSends: boolean): boolean {
+  if (key !== 'Enter' || composing || shift) return false
+  return meta || ctrl || enterSends
+}

@@ -3,7 +3,7 @@ import { makeRef } from '../../chat-core/api/refs.ts'
 import {
   companyExistsConflict, createWorkspaceCompany, formatOrgNumber, isOrgNumber, lookupOrganisation, orgNumberDigits,
   workspaceCreateErrorText, type OrganisationLookup,
-} from '../../chat-core/api/workspace.ts'
+} from '../../chat-core/api/companies.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'

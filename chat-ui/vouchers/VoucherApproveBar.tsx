@@ -3,7 +3,7 @@ import { PillButton, Pressable, Text } from '../kit/index.ts'
 import { useStores, useVouchers } from '../stores.tsx'
 import styles from './card.module.css'
 import { Banner } from './pieces.tsx'
-import { useOpenVoucherOnWeb } from './VoucherHeader.tsx'
+import { useOpenVoucherOnWeb } from './useOpenVoucherOnWeb.ts'
 
 const noticeTones = { ok: 'green', error: 'red', info: 'blue' } as const
 

@@ -5,7 +5,7 @@ import { ScrollArea, SectionHeader, Text } from '../kit/index.ts'
 import { useVouchers } from '../stores.tsx'
 import styles from './card.module.css'
 import { LinkButton } from './pieces.tsx'
-import { useOpenVoucherOnWeb } from './VoucherHeader.tsx'
+import { useOpenVoucherOnWeb } from './useOpenVoucherOnWeb.ts'
 
 const fileKinds: Readonly<Record<string, string>> = { ehf_xml: 'EHF', pdf: 'Faktura' }
 

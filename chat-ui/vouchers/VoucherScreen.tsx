@@ -7,7 +7,7 @@ import { useReload } from '../shell/reload.ts'
 import { useChat, useStores, useVouchers } from '../stores.tsx'
 import { queueOrder, VoucherQueueList } from './VoucherQueueList.tsx'
 import { VoucherCardView } from './VoucherCardView.tsx'
-import { VoucherHeader } from './VoucherHeader.tsx'
+import { VoucherQueueHeader } from './VoucherQueueHeader.tsx'
 import { VoucherOriginalPanel } from './VoucherOriginal.tsx'
 import styles from './vouchers.module.css'
 
@@ -30,7 +30,9 @@ export function VoucherScreen() {
   useKeys({ Escape: close }, { active: openDoc !== null })
   useFirstVoucher(columns > 1)
 
-  const header = <VoucherHeader company={company} onCompany={chooseCompany} isNarrow={columns === 1} isCompact={width < 1100} />
+  const header = (
+    <VoucherQueueHeader company={company} onCompany={chooseCompany} isNarrow={columns === 1} isCompact={width < 1100} />
+  )
   if (columns === 1) {
     return (
       <ListScreen list={<VoucherQueueList header={header} />} isCovered={openDoc !== null}>

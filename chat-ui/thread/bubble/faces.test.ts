@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { ENVIRONMENTS, MAP_SEARCH_PAGE } from '../../../common/settings.ts'
 import type { Message } from '../../../chat-core/api/types.ts'
+import { composerPrefsOf } from '../../../chat-core/profile/preferences.ts'
 import { linkInMessage } from '../../../chat-core/text/markup.ts'
 import { faceOf } from './faces.tsx'
 
@@ -13,7 +14,7 @@ function face(text: string, fields: Partial<Message> = {}, linkPreviews = true) 
   const message: Message = {
     message_seq: 1, conversation_id: 'a:1', sender_email: '', body: text, created_at: '', ...fields,
   }
-  const preferences = { enterSends: true, spellcheck: true, readLanguage: null, linkPreviews }
+  const preferences = composerPrefsOf({ linkPreviews })
   return faceOf({ message, text, link: linkInMessage(text), mine: false, baseUrl: BASE, preferences })
 }
 

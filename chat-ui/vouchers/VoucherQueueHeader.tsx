@@ -1,29 +1,16 @@
-import {
-  formatClockTime, formatCount, formatVoucherMoney, voucherBuckets, voucherWebUrl,
-} from '../../chat-core/vouchers/texts.ts'
+import { formatClockTime, formatCount, formatVoucherMoney, voucherBuckets } from '../../chat-core/vouchers/texts.ts'
 import { classes, PillButton, Pressable, ScrollArea, Text } from '../kit/index.ts'
-import { useOpenLink } from '../openLink.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useVouchers } from '../stores.tsx'
 import { Banner, Dot, toneClass, VoucherPill } from './pieces.tsx'
+import { useOpenVoucherOnWeb } from './useOpenVoucherOnWeb.ts'
 import styles from './vouchers.module.css'
-
-/** Opens the web's workbench, at this voucher when there is one. */
-export function useOpenVoucherOnWeb(): (doc?: string) => void {
-  const { chat, vouchers } = useStores()
-  const openLink = useOpenLink()
-  return doc => {
-    const { company, status } = vouchers.getState()
-    const baseUrl = chat.getState().session?.baseUrl
-    if (baseUrl) void openLink(voucherWebUrl(baseUrl, company, doc, status))
-  }
-}
 
 type Props = { company: string; onCompany: (company: string) => void; isNarrow: boolean; isCompact: boolean }
 
 /** Whose vouchers these are, how fresh, how much waits, and a filter for each status. */
-export function VoucherHeader({ company, onCompany, isNarrow, isCompact }: Props) {
+export function VoucherQueueHeader({ company, onCompany, isNarrow, isCompact }: Props) {
   const { vouchers } = useStores()
   const hasChoice = useChat(state => state.companies.length > 1)
   const isLoading = useVouchers(state => state.loading)

@@ -5,7 +5,7 @@ import { createWorkspace } from '../../workspace-server/workspace.ts'
 import { ApiClient, ZeltoHttpError } from './client.ts'
 import {
   companyExistsConflict, createWorkspaceCompany, formatOrgNumber, lookupOrganisation, workspaceCreateErrorText,
-} from './workspace.ts'
+} from './companies.ts'
 
 test('a firm is found by its number, comes to the workspace once, and says no to the second try', async () => {
   const workspace = createWorkspace()
