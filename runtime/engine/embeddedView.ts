@@ -82,6 +82,9 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
   /** Whether the next document is one that the desktop process asked for. */
   #isOurs = false
   #isDestroyed = false
+  /** What the jar has of this view. */
+  #kept: ReturnType<typeof fromEngine>[] = []
+  #clearings: number
 
   constructor(
     engine: ViewEngine,
@@ -91,6 +94,7 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
   ) {
     super()
     this.#jar = session
+    this.#clearings = session.cookies.clearings
     this.#ask = ask
     this.#page = engine.openPage(url => this.#openWindow({ url })).then(page => this.#instrument(page, draw))
     this.#page.catch(() => {})
@@ -123,7 +127,7 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
 
   close(): void {
     this.#isDestroyed = true
-    this.#attempt(page => page.close())
+    this.#attempt(page => this.#keepCookies(page).finally(() => page.close()))
   }
 
   resize({ width, height }: Rectangle): void {
@@ -149,7 +153,11 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       this.emit('did-navigate-in-page', {}, url, frameId === targetId)
     })
-    session.on('Page.loadEventFired', () => void this.#keepCookies(page).catch(() => {}))
+    const keepCookies = () => void this.#keepCookies(page).catch(() => {})
+    session.on('Page.loadEventFired', keepCookies)
+    session.on('Network.responseReceivedExtraInfo', ({ headers }: { headers: Record<string, string> }) => {
+      if (Object.keys(headers).some(name => name.toLowerCase() === 'set-cookie')) keepCookies()
+    })
     session.on('Page.javascriptDialogOpening', (question: Question) => {
       const answer = (accept: boolean) => session.send('Page.handleJavaScriptDialog', { accept })
       this.#putToPerson(question).catch(() => false).then(answer).catch(() => {})
@@ -163,8 +171,10 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
     const cookies = (await this.#jar.cookies.get({})).map(toEngine)
     await Promise.all([
       browser.send('Storage.setCookies', { cookies, browserContextId }),
+      this.#keepCookies(page),
       session.send('Page.enable'),
       session.send('Inspector.enable'),
+      session.send('Network.enable', { maxTotalBufferSize: 0 }),
       session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       session.send('Page.startScreencast', { format: 'jpeg', quality: 90 }),
@@ -197,11 +207,20 @@ class ViewContents extends EventEmitter<EmbeddedEvents> implements EmbeddedConte
     await session.send('Fetch.continueRequest', { requestId, headers })
   }
 
-  /** The jar is what stays when the view has gone. */
+  /** The jar is what stays when the view has gone. Once the app has emptied it, this view has no say in it. */
   async #keepCookies({ browser, browserContextId }: ViewPage): Promise<void> {
-    const { cookies } = await browser.send<{ cookies: EngineCookie[] }>('Storage.getCookies', { browserContextId })
-    if (this.#isDestroyed) return
-    for (const cookie of cookies) void this.#jar.cookies.set(fromEngine(cookie))
+    const answer = await browser.send<{ cookies: EngineCookie[] }>('Storage.getCookies', { browserContextId })
+    const jar = this.#jar.cookies
+    if (jar.clearings !== this.#clearings) return
+    const cookies = answer.cookies.map(fromEngine)
+    const isThere = ({ url, name }: { url: string; name: string }) =>
+      cookies.some(cookie => cookie.url === url && cookie.name === name)
+    const gone = this.#kept.filter(cookie => !isThere(cookie))
+    this.#kept = cookies
+    await Promise.allSettled([
+      ...gone.map(({ url, name }) => jar.remove(url, name)),
+      ...cookies.map(cookie => jar.set(cookie)),
+    ])
   }
 
   /** Does something with the page, unless it is gone by then. */

@@ -12,6 +12,8 @@ export interface SessionJar extends CookieJar {
   /** Keeps the `Set-Cookie` lines of an answer from `url`. */
   store(url: string, lines: string[]): void
   clear(): void
+  /** How often it was emptied: what somebody read before that may not come back. */
+  readonly clearings: number
 }
 
 /**
@@ -22,6 +24,7 @@ export function createCookieJar(file: string | null, secureStorage: SecureStorag
   const onDisk = file !== null && isRealStorage(secureStorage) ? file : null
   let jar = (onDisk === null ? null : readJar(onDisk, secureStorage)) ?? new ToughJar()
   let saving: NodeJS.Immediate | undefined
+  let clearings = 0
 
   /** Writes at the end of this turn, however many cookies an answer sets. */
   function changed() {
@@ -77,9 +80,13 @@ export function createCookieJar(file: string | null, secureStorage: SecureStorag
       if (lines.length > 0) changed()
     },
     clear() {
+      clearings += 1
       jar = new ToughJar()
       settle()
       if (onDisk) rmSync(onDisk, { force: true })
+    },
+    get clearings() {
+      return clearings
     },
   }
 }
