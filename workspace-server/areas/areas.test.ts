@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createCaller, type Caller } from '../testing/caller.ts'
 import { createWorkspace, type Workspace } from '../workspace.ts'
 
@@ -63,6 +63,22 @@ test('a moved conversation is found under its new company, and the same command 
   ])
   const jonas = createCaller(workspace, 'Jonas')
   expect((await jonas.get(`/conversations/${id}?company=fjordfrakt`)).conversation.guest).toBe(true)
+})
+
+test('slow work that breaks undoes what it wrote, and the next goes on', async () => {
+  const { commands, db, clock } = workspace.core
+  const renamed = (name: string) => db.run('UPDATE companies SET name = ? WHERE slug = ?', name, 'solbakken')
+  const done: string[] = []
+  commands.handle('test.break', { takesMs: 10, work: () => renamed('Nei') && ([] as string[])[0]!.trim() })
+  commands.handle('test.work', { takesMs: 10, work: () => done.push('worked') })
+  const begin = (type: string) =>
+    commands.run(ingrid.email, { type, company: 'solbakken', idempotency_key: type, payload: {} }).command_id
+  const ids = [begin('test.break'), begin('test.work')]
+  clock.advance(10)
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  expect(ids.map(id => commands.read(ingrid.email, 'solbakken', id)?.status)).toEqual(['failed', 'confirmed'])
+  log.mockRestore()
+  expect([done, workspace.core.people.company('solbakken')?.name]).toEqual([['worked'], 'Solbakken Bakeri'])
 })
 
 test('an invitation lets outsiders in only when it says so, and not after it was taken back', async () => {

@@ -89,15 +89,20 @@ export function createCommands(db: Database, clock: Clock) {
     for (const { answer, command, email, idempotency_key } of due) {
       const order = JSON.parse(command!) as Command
       const { command_id: id } = JSON.parse(answer) as CommandAnswer
-      db.transaction(() => {
-        const ended = outcome(id, () => workers.get(order.type)?.work(email, order))
+      const end = (ended: CommandAnswer) =>
         db.run(
-          'UPDATE commands SET answer = ?, ends_at = NULL WHERE email = ? AND idempotency_key = ?',
+          'UPDATE commands SET answer = ?, ends_at = NULL WHERE email = ? AND idempotency_key = ? AND ends_at IS NOT NULL',
           JSON.stringify(ended),
           email,
           idempotency_key,
         )
-      })
+      try {
+        db.transaction(() => end(outcome(id, () => workers.get(order.type)!.work(email, order))))
+      } catch (error) {
+        // Nothing of it was done, unless it had ended already. Left as it is, it would stop all others for ever.
+        console.error(error)
+        end({ command_id: id, status: 'failed', last_error: 'Noe gikk galt på serveren.', result: null, error: null })
+      }
     }
   }
 
