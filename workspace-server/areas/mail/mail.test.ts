@@ -22,6 +22,20 @@ test('a letter arrives, and its answer comes back into the same thread', async (
   expect(await jonas(`/inbox/threads/${thread_id}/messages`)).toMatchObject({ status: 404 })
 })
 
+test('an answer lies in the mailbox from which it was sent', async () => {
+  await jonas('/inbox/messages/send', { to: ['post@solbakken.example', INGRID], subject: 'Ovn 4', body_text: 'Kald.' })
+  const letters = async () =>
+    (await ingrid('/inbox/threads?q=Ovn%204')).threads.map((thread: any) => [thread.connection_id, thread.message_count])
+  const own = (await ingrid('/inbox/threads?q=Ovn%204&account=primary')).threads[0]
+  const shop = (await ingrid('/inbox/threads?q=Ovn%204&account=bakeriet')).threads[0]
+  const answer = { to: ['ola@x.no'], subject: 'Re: Ovn 4', body_text: 'Takk!' }
+  const from = (thread: any) => ({ reply_to_email_id: thread.latest_email_id, gmail_thread_id: thread.gmail_thread_id })
+  await ingrid('/inbox/messages/send', { ...answer, ...from(own), connection_id: 'bakeriet' })
+  expect(await letters()).toEqual(expect.arrayContaining([['bakeriet', 2], ['primary', 1]]))
+  await ingrid('/inbox/messages/send', { ...answer, ...from(shop) })
+  expect(await letters()).toEqual(expect.arrayContaining([['bakeriet', 3], ['primary', 1]]))
+})
+
 test('a message stands for its thread, and what was put away is in no other folder', async () => {
   const threads = async (query: string) =>
     (await ingrid(`/inbox/threads?${query}`)).threads.map((thread: { thread_id: string }) => thread.thread_id)

@@ -166,30 +166,25 @@ export const mailArea: Area = {
       return c.json({ ok: true })
     })
 
-    function senderOf(me: string, connection: unknown) {
+    function senderOf(me: string, connection: string | undefined) {
       const own = mailboxes.of(me)
-      const mailbox = optionalText(connection) ? own.find(one => one.id === connection) : own[0]
+      const mailbox = connection ? own.find(one => one.id === connection) : own[0]
       if (!mailbox) throw new Refusal(400, 'Postkassen er ikke din.')
       return mailbox
     }
 
     app.post('/api/inbox/messages/send', async c => {
       const body = await readBody(c)
-      const mailbox = senderOf(c.var.me, body.connection_id)
+      const answered = mailOf(c.var.me, text(body.reply_to_email_id))
+      const mailbox = senderOf(c.var.me, optionalText(body.connection_id) ?? answered?.mailbox)
       const { to, cc, bcc } = { to: texts(body.to), cc: texts(body.cc), bcc: texts(body.bcc) }
       const wrong = [...to, ...cc, ...bcc].find(address => !ADDRESS.test(address))
       if (to.length === 0 || wrong !== undefined) throw new Refusal(400, `Ugyldig adresse: ${wrong ?? 'ingen mottaker'}`)
-      const answered = mailOf(c.var.me, text(body.reply_to_email_id))
-      const named = db.get<{ id: number }>(
-        'SELECT id FROM mail_threads WHERE id = ? AND owner = ?',
-        idOf(text(body.gmail_thread_id)),
-        c.var.me,
-      )
       const name = people.find(c.var.me)?.name ?? ''
       const from = { name, email: mailbox.address }
       const letter = { from, to, cc, bcc, subject: text(body.subject), text: text(body.body_text) }
-      db.transaction(() =>
-        mailboxes.send(mailbox, letter, { thread: named?.id ?? answered?.thread, answers: answered?.letter }))
+      const thread = idOf(text(body.gmail_thread_id)) || answered?.thread
+      db.transaction(() => mailboxes.send(mailbox, letter, { thread, answers: answered?.letter }))
       return c.json({ ok: true })
     })
 

@@ -86,6 +86,19 @@ export function createMailboxes({ clock, db }: Pick<Core, 'clock' | 'db'>) {
 
   const lastId = () => db.get<{ id: number }>('SELECT last_insert_rowid() AS id')!.id
 
+  const ownThread = ({ owner, id }: Mailbox, thread?: number) =>
+    db.get<{ id: number }>('SELECT id FROM mail_threads WHERE id = ? AND owner = ? AND mailbox = ?', thread, owner, id)?.id
+
+  /** Where a mailbox keeps its copy of a letter. */
+  const threadWith = ({ owner, id }: Mailbox, letter?: string) =>
+    db.get<{ id: number }>(
+      `SELECT t.id FROM mail_threads t JOIN mails m ON m.thread = t.id
+       WHERE m.letter = ? AND t.owner = ? AND t.mailbox = ? LIMIT 1`,
+      letter,
+      owner,
+      id,
+    )?.id
+
   return {
     of,
     store,
@@ -94,21 +107,17 @@ export function createMailboxes({ clock, db }: Pick<Core, 'clock' | 'db'>) {
       db.run('INSERT INTO mailboxes VALUES (?, ?, ?, ?, ?, ?)', owner, id, address, name, color, is_primary)
       return { owner, id, address, name, color, is_primary: Number(is_primary) }
     },
-    /** Sends from a mailbox. Those of the recipients who have one here get the letter; `answers` is what it replies to. */
+    /**
+     * Sends from a mailbox. Those of the recipients who have one here get the letter; `answers` is what it replies to.
+     * `thread` counts only if it lies in that mailbox.
+     */
     send(mailbox: Mailbox, mail: Letter, { thread, answers }: { thread?: number; answers?: string }): void {
       const sent = { ...mail, letter: randomUUID() }
-      store(mailbox, 'outbound', sent, thread)
+      store(mailbox, 'outbound', sent, ownThread(mailbox, thread) ?? threadWith(mailbox, answers))
       const addresses = new Set([...mail.to, ...(mail.cc ?? []), ...(mail.bcc ?? [])].map(address => address.toLowerCase()))
       for (const address of addresses) {
         for (const recipient of db.all<Mailbox>('SELECT * FROM mailboxes WHERE address = ?', address)) {
-          const known = db.get<{ id: number }>(
-            `SELECT t.id FROM mail_threads t JOIN mails m ON m.thread = t.id
-             WHERE m.letter = ? AND t.owner = ? AND t.mailbox = ? LIMIT 1`,
-            answers,
-            recipient.owner,
-            recipient.id,
-          )
-          store(recipient, 'inbound', sent, known?.id)
+          store(recipient, 'inbound', sent, threadWith(recipient, answers))
         }
       }
     },
