@@ -30,6 +30,10 @@ test('a screen shows what was put there last, and a late stop ends nobody else',
   expect(shown.headers.get('content-security-policy')).toMatch(/^sandbox allow-scripts/)
   expect(await shown.text()).toContain('Solbakken bakeri')
   expect((await workspace.fetch(new Request(`${showing.address.slice(0, -1)}_`))).status).toBe(410)
+
+  const { file } = await ingrid('/drive/files/artifact-design')
+  expect(await ingrid('/drive/files/artifact-design/trash', file)).toMatchObject({ status: 200 })
+  expect(await ingrid('/tv/screens/butikken')).toEqual({ status: 200, name: 'Skjerm i butikken' })
 })
 
 test('live numbers are for leaders, and the menu says which modules there are', async () => {

@@ -24,8 +24,9 @@ const LONGEST_TAB = 120
 export function screenRoutes(app: App, core: Core) {
   const { db, people } = core
   const showingOn = (screen: string) => db.get<Showing>('SELECT * FROM wall_showings WHERE screen = ?', screen)
+  /** None for what lies in the trash. */
   const fileOf = ({ file_id }: Pick<Showing, 'file_id'>) =>
-    db.get<FileRow>('SELECT * FROM drive_files WHERE id = ?', file_id)
+    db.get<FileRow>("SELECT * FROM drive_files WHERE id = ? AND trashed_with = ''", file_id)
 
   function screenFor(me: string, id: unknown): Screen {
     const screen = db.get<Screen>('SELECT * FROM wall_screens WHERE id = ?', text(id))
@@ -45,11 +46,12 @@ export function screenRoutes(app: App, core: Core) {
     return c.json({
       devices: screens.map(({ id, name, owner }) => {
         const showing = showingOn(id)
+        const file = showing && fileOf(showing)
         return {
           device_id: id,
           name,
           personal: owner !== null,
-          showing: showing && { by: people.find(showing.email)?.name, title: fileOf(showing)?.title },
+          showing: file && { by: people.find(showing.email)?.name, title: file.title },
         }
       }),
     })
