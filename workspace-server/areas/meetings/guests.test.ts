@@ -64,6 +64,12 @@ test('a guest waits until the host decides, and only the host sees them', async 
   await late.hears()
   await as('Ingrid')(path('/end'), {})
   expect(await late.hears()).toEqual({ event: 'ended' })
+
+  await newRoom('lobby')
+  const left = await knock('Igjen')
+  await left.hears()
+  workspace.close()
+  await expect(left.hears()).rejects.toThrow('closed')
 })
 
 test('a guest who waited since before the meeting doesn\'t begin it anew', async () => {

@@ -59,7 +59,8 @@ export function guestRoutes(app: App, core: Core, lobby: Lobby) {
         end(decision === 'admit' ? letIn(roomOfPage(room.join_code), guestId, name) : { event: 'denied' }),
       )
       const stopListening = events.listen(signal => {
-        if (signal.kind === 'closing') close()
+        // A quiet end would leave the guest waiting for a decision that can't come any more.
+        if (signal.kind === 'closing') close(new Error('The workspace has closed'))
         else if (signal.kind === 'meeting-ended' && signal.code === room.join_code) end({ event: 'ended' })
       })
       write({ event: 'waiting' })
