@@ -94,13 +94,16 @@ export function createMainWindow(options: {
   }
 
   function watchPage(contents: WebContents): void {
+    let isNew = true
     keepToPage(contents, url => trustedRenderer(url, devServer), openLink)
     contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (!isMainFrame || isSameDocument) return
       stopDelivery()
       artifactHost.clear()
       portal.close()
-      room.close()
+      // A page that loads again has forgotten its meeting. One that outlived a closed window is in a window of its own.
+      if (!isNew) room.close()
+      isNew = false
       // The page that goes may have shown a secret, and the next one doesn't know of it.
       window?.setContentProtection(false)
     })
