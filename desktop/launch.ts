@@ -1,6 +1,5 @@
 /** What this launch was asked for: by its command line, and in development builds by its environment. */
 import { accessSync, constants, mkdirSync } from 'node:fs'
-import { configureRuntimeIdentity } from './appIdentity.ts'
 import type { PlatformApp } from './platform.ts'
 import { absoluteFolder, developmentOrigin } from './policy.ts'
 
@@ -24,6 +23,19 @@ export function readLaunch(app: PlatformApp, builtPages: string, env: NodeJS.Pro
   const override = app.commandLine.getSwitchValue('user-data-dir') || ZELTO_CHAT_USER_DATA || null
   configureRuntimeIdentity(app, override)
   return { pages, devServer, profile: app.getPath('userData'), ownProfile: override === null }
+}
+
+/**
+ * Gives every build the name "Zelto Chat" and settles the profile folder.
+ * A build packaged under another product name keeps the folder of that name, and with it an instance lock of its own.
+ */
+function configureRuntimeIdentity(app: PlatformApp, profileOverride: string | null): void {
+  if (profileOverride) absoluteFolder(profileOverride, 'User data directory must be absolute')
+  // Must be read before the new name changes what the platform derives from it.
+  const packagedProfile = app.isPackaged ? app.getPath('userData') : null
+  app.setName('Zelto Chat')
+  const profile = profileOverride || packagedProfile
+  if (profile) app.setPath('userData', profile)
 }
 
 /** Why the profile folder can't be used; null when it can. */

@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
 import { useStore } from 'zustand'
 import { accountId } from '../../common/account.ts'
 import { mailPageSize } from '../../chat-core/api/mail.ts'
-import { inboxPollInterval, threadPollInterval } from '../../chat-core/chat/polling.ts'
 import { visibleNewsCompanies } from '../../chat-core/feed/selection.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -36,6 +35,10 @@ export function useWakeUp(active: boolean): void {
     wasActive.current = active
   }, [active, manifests, messageActions])
 }
+
+/** How often the server is asked beside the event stream, in milliseconds. */
+const inboxPollInterval = 15_000
+const threadPollInterval = (isLive: boolean) => (isLive ? 30_000 : 5000)
 
 /** Live events carry the news; these calls catch what they missed. `reading`: the chats are what the person sees. */
 export function useChatPolling(active: boolean, reading: boolean): void {
