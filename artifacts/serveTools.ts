@@ -5,7 +5,7 @@
  */
 import type { MessagePort } from 'node:worker_threads'
 import { createArtifactLibrary, type LibraryOptions } from '../chat-core/artifacts/library/library.ts'
-import { failureOf, type FromThread, type ToThread } from './threadMessages.ts'
+import { failureOf, type FromThread, type ToThread } from './toolThreadMessages.ts'
 import { callTool, type ToolNews } from './toolCalls.ts'
 
 type Port = Pick<MessagePort, 'postMessage' | 'on'>

@@ -7,7 +7,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { fail } from '../chat-core/artifacts/document/fields.ts'
-import { failureOf, type FromThread, type ToThread } from './threadMessages.ts'
+import { failureOf, type FromThread, type ToThread } from './toolThreadMessages.ts'
 import type { ToolNews } from './toolCalls.ts'
 
 export type ArtifactService = Awaited<ReturnType<typeof createArtifactService>>
