@@ -1,6 +1,6 @@
 /** The pilot that judges customers' cases, and the automation that answers notices. Each change is a command. */
 import { isRecord, recordOf } from '../values.ts'
-import { ZeltoHttpError, type ApiClient } from './client.ts'
+import { inCompany, ZeltoHttpError, type ApiClient } from './client.ts'
 import { submitCommand } from './commands.ts'
 
 export type CsAiEvent = {
@@ -53,8 +53,7 @@ export type AutomationControl =
   | { entry_id: string }
 
 export async function fetchCsAiMonitor(client: ApiClient, company: string): Promise<CsAiEvent[]> {
-  if (!company) throw new Error('Velg et selskap.')
-  const answer = await client.forCompany(company).get('/api/cs-ai/monitor', { query: { company } })
+  const answer = await inCompany(client, company).get('/api/cs-ai/monitor', { query: { company } })
   if (!isRecord(answer) || answer.ok !== true || !Array.isArray(answer.events)) {
     throw new Error('Kunne ikke hente AI-vurderingene.')
   }
@@ -67,8 +66,7 @@ export async function pauseCsAiPolicy(
   company: string,
   keyFor: (policy: CsAiPolicy) => string,
 ): Promise<void> {
-  if (!company) throw new Error('Velg et selskap.')
-  const answer = await client.forCompany(company).get('/api/cs-ai/policy', { query: { company } })
+  const answer = await inCompany(client, company).get('/api/cs-ai/policy', { query: { company } })
   if (!isRecord(answer) || answer.ok !== true || !isRecord(answer.policy)) {
     throw new Error('Kunne ikke lese gjeldende regler.')
   }

@@ -1,4 +1,4 @@
-import type { ApiClient } from './client.ts'
+import { inCompany, type ApiClient } from './client.ts'
 
 /** A reply to a customer that somebody has to approve. */
 export type CsApproval = {
@@ -43,7 +43,4 @@ export async function rejectCsApproval(
 
 const pathOf = (approvalId: string) => `/api/cs/approvals/${encodeURIComponent(approvalId)}`
 
-function scoped(client: ApiClient, company: string): ApiClient {
-  if (!company) throw new Error('Mangler selskap for godkjenningen.')
-  return client.forCompany(company)
-}
+const scoped = (client: ApiClient, company: string) => inCompany(client, company, 'Mangler selskap for godkjenningen.')

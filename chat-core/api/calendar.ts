@@ -2,7 +2,7 @@
 import { isCalendarDay } from '../../common/calendarDays.ts'
 import { isRecord } from '../values.ts'
 import { listIn } from './answers.ts'
-import type { ApiClient } from './client.ts'
+import { inCompany, type ApiClient } from './client.ts'
 
 export type CalendarAnswer = 'accepted' | 'tentative' | 'declined'
 
@@ -102,10 +102,7 @@ export async function answerCalendarEvent(
 
 const eventPath = (uid: string) => `/api/zelto-calendar/events/${encodeURIComponent(uid)}`
 
-function scoped(client: ApiClient, company: string): ApiClient {
-  if (!company) throw new Error('Mangler selskap for kalenderen.')
-  return client.forCompany(company)
-}
+const scoped = (client: ApiClient, company: string) => inCompany(client, company, 'Mangler selskap for kalenderen.')
 
 const isCalendarEvent = (value: unknown): value is CalendarEvent =>
   isRecord(value) && typeof value.uid === 'string' && isLocalTime(value.start) && isLocalTime(value.end)

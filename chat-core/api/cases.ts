@@ -2,7 +2,7 @@
 import { htmlToText, readableText } from '../text/htmlText.ts'
 import { asText, isRecord, recordOf } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
-import type { ApiClient } from './client.ts'
+import { inCompany, type ApiClient } from './client.ts'
 
 export type CaseChannel = 'shared' | 'mine' | 'credit' | 'webchat' | 'tickets'
 export type TicketScope = 'mine' | 'open' | 'closed' | 'all'
@@ -146,7 +146,4 @@ type Row = Readonly<Record<string, unknown>>
 /** Ids come as numbers, too. */
 const hasId = ({ id }: WorkItem) => id !== ''
 
-function scoped(client: ApiClient, company: string): ApiClient {
-  if (!company) throw new Error('Velg et selskap')
-  return client.forCompany(company)
-}
+const scoped = (client: ApiClient, company: string) => inCompany(client, company, 'Velg et selskap')

@@ -354,3 +354,9 @@ function isSameLogin(a: Session | null, b: Session | null): boolean {
 function field(body: unknown, name: string): unknown {
   return typeof body === 'object' && body !== null ? (body as Record<string, unknown>)[name] : undefined
 }
+
+/** The client for an area that belongs to a company. `complaint` tells the person what is missing when there is none. */
+export function inCompany(client: ApiClient, company: string, complaint = 'Velg et selskap.'): ApiClient {
+  if (!company) throw new Error(complaint)
+  return client.forCompany(company)
+}

@@ -1,5 +1,5 @@
 /** The server's credit control: what customers owe, the cases about them, and whether they get more on credit. */
-import type { ApiClient } from './client.ts'
+import { inCompany, type ApiClient } from './client.ts'
 
 export type CreditClosure = {
   /** `scheduled`, `executed`, `paid` or `cancelled`. */
@@ -148,10 +148,8 @@ export async function fetchCreditThread(
 export const creditCustomerPath = (customerNo: string) => `/api/credit-control/customers/${encodeURIComponent(customerNo)}`
 const casePath = (caseId: string) => `/api/credit-control/cases/${encodeURIComponent(caseId)}`
 
-function scoped(client: ApiClient, company: string, what = 'kredittsaken'): ApiClient {
-  if (!company) throw new Error(`Mangler selskap for ${what}.`)
-  return client.forCompany(company)
-}
+const scoped = (client: ApiClient, company: string, what = 'kredittsaken') =>
+  inCompany(client, company, `Mangler selskap for ${what}.`)
 
 function required(reason: string): string {
   if (!reason.trim()) throw new Error('Begrunnelse er påkrevd.')

@@ -2,7 +2,7 @@
 import { newUuid } from '../uuid.ts'
 import { isRecord, recordOf } from '../values.ts'
 import { listIn } from './answers.ts'
-import { isUnanswered, ZeltoHttpError, type ApiClient } from './client.ts'
+import { inCompany, isUnanswered, ZeltoHttpError, type ApiClient } from './client.ts'
 import { followCommand, submitCommand } from './commands.ts'
 import type { PickedFile } from './types.ts'
 
@@ -110,10 +110,7 @@ type ListOptions = Options & { tab?: InboxTab; limit?: number; offset?: number; 
 const BASE = '/api/document-inbox'
 const WORKBENCH = `${BASE}/workbench`
 
-function scoped(client: ApiClient, company: string): ApiClient {
-  if (!company) throw new Error(noInboxCompanyText)
-  return client.forCompany(company)
-}
+const scoped = (client: ApiClient, company: string) => inCompany(client, company, noInboxCompanyText)
 
 export async function listInboxDocuments(
   client: ApiClient,

@@ -1,7 +1,7 @@
 /** The server calls of a company's news wall. */
 import { isRecord } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
-import type { ApiClient } from './client.ts'
+import { inCompany, type ApiClient } from './client.ts'
 import type { PickedFile } from './types.ts'
 
 /** `tag` is the key by which topics are compared, `label` what people see. */
@@ -84,7 +84,7 @@ export async function fetchFeedPage(
   tags: readonly string[] = [],
 ): Promise<FeedPage> {
   const query = { company, wall: 'all', limit: PAGE_SIZE, before: cursor, tag: tags.join(',') }
-  const answer = await scoped(client, company).get(`${BASE}/posts`, { query })
+  const answer = await inCompany(client, company).get(`${BASE}/posts`, { query })
   const from = (name: string) => listIn(answer, name, isFeedPost).map(post => ({ ...post, company_slug: company }))
   const { pinned, has_more: hasMore, next_before: next } = answer as Record<string, unknown>
   return {
@@ -95,7 +95,7 @@ export async function fetchFeedPage(
 }
 
 export async function fetchFeedTags(client: ApiClient, company: string): Promise<FeedTag[]> {
-  const answer = await scoped(client, company).get(`${BASE}/tags`, { query: { company, wall: 'all' } })
+  const answer = await inCompany(client, company).get(`${BASE}/tags`, { query: { company, wall: 'all' } })
   return isRecord(answer) && Array.isArray(answer.tags) ? answer.tags.filter(isRecord) as FeedTag[] : []
 }
 
@@ -104,7 +104,7 @@ export async function getFeedPost(
   company: string,
   postId: string,
 ): Promise<{ post: FeedPost; comments: FeedComment[] }> {
-  const answer = await scoped(client, company).get(feedPostPath(postId), { query: { company } })
+  const answer = await inCompany(client, company).get(feedPostPath(postId), { query: { company } })
   return { post: postIn(answer, company), comments: listIn(answer, 'comments', isFeedComment) }
 }
 
@@ -125,7 +125,7 @@ export async function createFeedPost(
     form.append('file_alt', alt)
   }
   const options = { query: { company }, timeoutMs: PUBLISH_MS }
-  return postIn(await scoped(client, company).post(`${BASE}/posts`, form, options), company)
+  return postIn(await inCompany(client, company).post(`${BASE}/posts`, form, options), company)
 }
 
 /** Without `tags` the post keeps those that it has. */
@@ -137,11 +137,11 @@ export async function editFeedPost(
   tags?: readonly string[],
 ): Promise<FeedPost> {
   const change = { body, ...(tags && { tags }) }
-  return postIn(await scoped(client, company).patch(feedPostPath(postId), change, { query: { company } }), company)
+  return postIn(await inCompany(client, company).patch(feedPostPath(postId), change, { query: { company } }), company)
 }
 
 export async function deleteFeedPost(client: ApiClient, company: string, postId: string): Promise<void> {
-  await scoped(client, company).del(feedPostPath(postId), { query: { company } })
+  await inCompany(client, company).del(feedPostPath(postId), { query: { company } })
 }
 
 export async function addFeedComment(
@@ -153,7 +153,7 @@ export async function addFeedComment(
 ): Promise<FeedComment> {
   const comment = { body, ...(parentId && { parent_comment_id: parentId }) }
   return commentIn(
-    await scoped(client, company).post(feedPostPath(postId, '/comments'), comment, { query: { company } }),
+    await inCompany(client, company).post(feedPostPath(postId, '/comments'), comment, { query: { company } }),
   )
 }
 
@@ -165,7 +165,7 @@ export async function editFeedComment(
   body: string,
 ): Promise<FeedComment> {
   const path = feedPostPath(postId, `/comments/${segment(commentId)}`)
-  return commentIn(await scoped(client, company).patch(path, { body }, { query: { company } }))
+  return commentIn(await inCompany(client, company).patch(path, { body }, { query: { company } }))
 }
 
 export async function deleteFeedComment(
@@ -174,7 +174,7 @@ export async function deleteFeedComment(
   postId: string,
   commentId: string,
 ): Promise<void> {
-  await scoped(client, company).del(feedPostPath(postId, `/comments/${segment(commentId)}`), { query: { company } })
+  await inCompany(client, company).del(feedPostPath(postId, `/comments/${segment(commentId)}`), { query: { company } })
 }
 
 /** Adds my reaction, or takes it away. */
@@ -186,7 +186,7 @@ export async function setFeedReaction(
   on: boolean,
 ): Promise<FeedReaction[]> {
   const path = feedPostPath(postId, '/reactions')
-  const answer = await scoped(client, company).post(path, { emoji, on }, { query: { company } })
+  const answer = await inCompany(client, company).post(path, { emoji, on }, { query: { company } })
   return listIn(answer, 'reactions', isFeedReaction)
 }
 
@@ -197,28 +197,28 @@ export async function voteFeedPoll(
   optionId: string,
 ): Promise<FeedPost> {
   const vote = { option_id: optionId }
-  return postIn(await scoped(client, company).post(feedPostPath(postId, '/vote'), vote, { query: { company } }), company)
+  return postIn(await inCompany(client, company).post(feedPostPath(postId, '/vote'), vote, { query: { company } }), company)
 }
 
 /** Tells the author of an announcement that the person has read it. */
 export async function ackFeedPost(client: ApiClient, company: string, postId: string): Promise<FeedPost> {
-  const answer = await scoped(client, company).post(feedPostPath(postId, '/ack'), undefined, { query: { company } })
+  const answer = await inCompany(client, company).post(feedPostPath(postId, '/ack'), undefined, { query: { company } })
   return postIn(answer, company)
 }
 
 /** `wall`: '' is the company's. */
 export async function markFeedWallSeen(client: ApiClient, company: string, wall: string): Promise<void> {
-  await scoped(client, company).post(`${BASE}/seen`, { wall }, { query: { company } })
+  await inCompany(client, company).post(`${BASE}/seen`, { wall }, { query: { company } })
 }
 
 export async function fetchFeedUnread(client: ApiClient, company: string): Promise<number> {
-  const answer = await scoped(client, company).get(`${BASE}/unread`, { query: { company } })
+  const answer = await inCompany(client, company).get(`${BASE}/unread`, { query: { company } })
   return Math.max(0, Number(isRecord(answer) && answer.unread_total) || 0)
 }
 
 /** An address that works for a quarter of an hour. */
 export async function feedAttachmentUrl(client: ApiClient, company: string, attachmentId: string): Promise<string> {
-  return scoped(client, company).resolveRedirect(`${BASE}/attachments/${segment(attachmentId)}`, { company })
+  return inCompany(client, company).resolveRedirect(`${BASE}/attachments/${segment(attachmentId)}`, { company })
 }
 
 const feedPostPath = (postId: string, suffix = '') => `${BASE}/posts/${segment(postId)}${suffix}`
@@ -227,11 +227,6 @@ const feedPostPath = (postId: string, suffix = '') => `${BASE}/posts/${segment(p
 function segment(id: string): string {
   if (/^\.*$/.test(id)) throw new Error('Innlegget finnes ikke.')
   return encodeURIComponent(id)
-}
-
-function scoped(client: ApiClient, company: string): ApiClient {
-  if (!company) throw new Error('Velg et selskap.')
-  return client.forCompany(company)
 }
 
 const filled = (texts: readonly string[]) => texts.map(text => text.trim()).filter(Boolean)

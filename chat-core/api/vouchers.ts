@@ -2,7 +2,7 @@
 import { newUuid } from '../uuid.ts'
 import { isRecord } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
-import { ZeltoHttpError, type ApiClient } from './client.ts'
+import { inCompany, ZeltoHttpError, type ApiClient } from './client.ts'
 import { followCommand, isFinalStatus, refusedCommand, submitCommand, type CommandRecord } from './commands.ts'
 
 type Maybe<Value> = Value | null | undefined
@@ -104,18 +104,13 @@ const BASE = '/api/voucher-workbench'
 /** The accounting system takes its time. */
 const TIMEOUT_MS = 60_000
 
-function scoped(client: ApiClient, company: string): ApiClient {
-  if (!company) throw new Error('Velg et selskap.')
-  return client.forCompany(company)
-}
-
 export async function fetchVoucherQueue(client: ApiClient, company: string): Promise<VoucherQueue> {
-  const answer = await scoped(client, company).get(`${BASE}/queue`, { query: { company }, timeoutMs: TIMEOUT_MS })
+  const answer = await inCompany(client, company).get(`${BASE}/queue`, { query: { company }, timeoutMs: TIMEOUT_MS })
   return { ...(answer as VoucherQueue), items: listIn(answer, 'items', isVoucher) }
 }
 
 export async function fetchVoucherCard(client: ApiClient, company: string, doc: string): Promise<VoucherCard> {
-  const card = await scoped(client, company).get(`${BASE}/card`, { query: { company, doc }, timeoutMs: TIMEOUT_MS })
+  const card = await inCompany(client, company).get(`${BASE}/card`, { query: { company, doc }, timeoutMs: TIMEOUT_MS })
   if (!isVoucher(card)) throw emptyAnswer('card')
   return card
 }

@@ -3,6 +3,7 @@
  * the server is the one that secure conversations are protected from.
  */
 import type { ApiClient } from '../api/client.ts'
+import { listOf, recordOf, textOf } from '../values.ts'
 import { base64Decode, base64Encode } from './encoding.ts'
 import type { PublicPrekey, publicKeysOf } from './identity.ts'
 import type { PrekeyBundle } from './sessionStart.ts'
@@ -45,24 +46,24 @@ export async function publishDevice(
   client: ApiClient,
   keys: ReturnType<typeof publicKeysOf>,
 ): Promise<number | null> {
-  const { device } = fields(await client.post(`${KEYS}/devices`, keys))
-  const count = fields(device).prekey_count
+  const { device } = recordOf(await client.post(`${KEYS}/devices`, keys))
+  const count = recordOf(device).prekey_count
   return typeof count === 'number' ? count : null
 }
 
 /** The devices of a person, or my own. Those without a usable key are left out: nothing can be sent to them. */
 export async function listDevices(client: ApiClient, email?: string): Promise<ListedDevice[]> {
-  const { devices } = fields(await client.get(`${KEYS}/devices`, { query: { email } }))
-  return list(devices).flatMap(device => {
-    const { device_id, identity_key, device_name, platform, created_at } = fields(device)
-    const key = base64Decode(text(identity_key))
-    if (!text(device_id) || key.length !== 32) return []
+  const { devices } = recordOf(await client.get(`${KEYS}/devices`, { query: { email } }))
+  return listOf(devices).flatMap(device => {
+    const { device_id, identity_key, device_name, platform, created_at } = recordOf(device)
+    const key = base64Decode(textOf(identity_key))
+    if (!textOf(device_id) || key.length !== 32) return []
     return [{
-      deviceId: text(device_id),
+      deviceId: textOf(device_id),
       identityKey: base64Encode(key),
-      deviceName: text(device_name),
-      platform: text(platform),
-      createdAt: text(created_at),
+      deviceName: textOf(device_name),
+      platform: textOf(platform),
+      createdAt: textOf(created_at),
     }]
   })
 }
@@ -77,56 +78,56 @@ export async function uploadPrekeys(client: ApiClient, deviceId: string, prekeys
 
 /** One bundle for each device of the person. Whether a bundle is genuine shows when a session is started with it. */
 export async function claimBundles(client: ApiClient, email: string): Promise<PrekeyBundle[]> {
-  const { bundles } = fields(await client.post(`${KEYS}/claim`, { email }))
-  return list(bundles).map(bundle => {
-    const { device_id, identity_key, signing_key, signed_prekey, one_time_prekey } = fields(bundle)
+  const { bundles } = recordOf(await client.post(`${KEYS}/claim`, { email }))
+  return listOf(bundles).map(bundle => {
+    const { device_id, identity_key, signing_key, signed_prekey, one_time_prekey } = recordOf(bundle)
     return {
-      device_id: text(device_id),
-      identity_key: base64Encode(base64Decode(text(identity_key))),
-      signing_key: text(signing_key),
-      signed_prekey: { ...prekey(signed_prekey), signature: text(fields(signed_prekey).signature) },
+      device_id: textOf(device_id),
+      identity_key: base64Encode(base64Decode(textOf(identity_key))),
+      signing_key: textOf(signing_key),
+      signed_prekey: { ...prekey(signed_prekey), signature: textOf(recordOf(signed_prekey).signature) },
       ...(one_time_prekey ? { one_time_prekey: prekey(one_time_prekey) } : {}),
     }
   })
 }
 
 export async function getLogHead(client: ApiClient): Promise<SignedLogHead> {
-  const { tree_size, root_hash, signature } = fields(fields(await client.get(`${KEYS}/log/head`)).head)
+  const { tree_size, root_hash, signature } = recordOf(recordOf(await client.get(`${KEYS}/log/head`)).head)
   if (!Number.isSafeInteger(tree_size) || typeof root_hash !== 'string') throw new Error('secure: no log head')
   return { tree_size: tree_size as number, root_hash, ...(typeof signature === 'string' && { signature }) }
 }
 
 export async function getLogEntries(client: ApiClient, after = 0, limit = 200): Promise<LogEntry[]> {
-  const { entries } = fields(await client.get(`${KEYS}/log/entries`, { query: { after, limit } }))
-  return list(entries).map(entry => {
-    const { seq, email, device_id, action, identity_key, signing_key, at } = fields(entry)
+  const { entries } = recordOf(await client.get(`${KEYS}/log/entries`, { query: { after, limit } }))
+  return listOf(entries).map(entry => {
+    const { seq, email, device_id, action, identity_key, signing_key, at } = recordOf(entry)
     return {
       seq: number(seq),
-      email: text(email),
-      device_id: text(device_id),
-      action: text(action),
-      identity_key: text(identity_key),
-      signing_key: text(signing_key),
-      at: text(at),
+      email: textOf(email),
+      device_id: textOf(device_id),
+      action: textOf(action),
+      identity_key: textOf(identity_key),
+      signing_key: textOf(signing_key),
+      at: textOf(at),
     }
   })
 }
 
 export async function getLogInclusion(client: ApiClient, seq: number): Promise<LogInclusionProof> {
-  const { inclusion } = fields(await client.get(`${KEYS}/log/inclusion`, { query: { seq } }))
-  const { index, tree_size, audit_path, root_hash } = fields(inclusion)
+  const { inclusion } = recordOf(await client.get(`${KEYS}/log/inclusion`, { query: { seq } }))
+  const { index, tree_size, audit_path, root_hash } = recordOf(inclusion)
   return {
     index: number(index),
     tree_size: number(tree_size),
-    audit_path: list(audit_path).map(text),
-    root_hash: text(root_hash),
+    audit_path: listOf(audit_path).map(textOf),
+    root_hash: textOf(root_hash),
   }
 }
 
 export async function getLogConsistency(client: ApiClient, from: number, to?: number): Promise<LogConsistencyProof> {
-  const { consistency } = fields(await client.get(`${KEYS}/log/consistency`, { query: { from, to } }))
-  const { from_root, proof } = fields(consistency)
-  return { from_root: text(from_root), proof: list(proof).map(text) }
+  const { consistency } = recordOf(await client.get(`${KEYS}/log/consistency`, { query: { from, to } }))
+  const { from_root, proof } = recordOf(consistency)
+  return { from_root: textOf(from_root), proof: listOf(proof).map(textOf) }
 }
 
 export async function getBackup(client: ApiClient, full = false): Promise<BackupBlob> {
@@ -142,7 +143,7 @@ export async function putBackup(
 }
 
 function readBackup(answer: unknown): BackupBlob {
-  const { exists, version, updated_at, device_id, kdf, ciphertext } = fields(fields(answer).backup)
+  const { exists, version, updated_at, device_id, kdf, ciphertext } = recordOf(recordOf(answer).backup)
   return {
     exists: exists === true,
     ...(typeof version === 'number' && { version }),
@@ -154,15 +155,11 @@ function readBackup(answer: unknown): BackupBlob {
 }
 
 function readKdf(kdf: unknown): BackupKdf {
-  const { alg, t, m, p, salt } = fields(kdf)
-  return { alg: text(alg), t: number(t), m: number(m), p: number(p), salt: text(salt) }
+  const { alg, t, m, p, salt } = recordOf(kdf)
+  return { alg: textOf(alg), t: number(t), m: number(m), p: number(p), salt: textOf(salt) }
 }
 
-const prekey = (value: unknown): PublicPrekey => ({ id: number(fields(value).id), key: text(fields(value).key) })
+const prekey = (value: unknown): PublicPrekey => ({ id: number(recordOf(value).id), key: textOf(recordOf(value).key) })
 
-const fields = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 /** -1 fits none of the places where the server has to give a number. */
 const number = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : -1)

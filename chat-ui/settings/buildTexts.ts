@@ -1,4 +1,5 @@
 /** What the app says of itself: its version, its build and newer versions. */
+import { formatDateAndClock } from '../../chat-core/text/dates.ts'
 import type { BuildInfo, UpdateInfo } from '../../common/records.ts'
 
 const buildToken = ({ shortSha, dirty }: BuildInfo) => (shortSha ? `${shortSha}${dirty ? '-dirty' : ''}` : 'ukjent')
@@ -6,13 +7,8 @@ const buildToken = ({ shortSha, dirty }: BuildInfo) => (shortSha ? `${shortSha}$
 export const versionLine = (info: BuildInfo) =>
   `Versjon ${info.version} · bygg ${buildToken(info)}${info.packaged ? '' : ' · utviklingsbygg'}`
 
-const shortFormat = new Intl.DateTimeFormat('nb-NO', { dateStyle: 'short', timeStyle: 'short' })
-
 /** A text that is no time stays as it is. */
-export function shortDateTime(text: string): string {
-  const date = new Date(text)
-  return Number.isNaN(date.getTime()) ? text : shortFormat.format(date)
-}
+export const shortDateTime = (text: string) => formatDateAndClock(text) || text
 
 export function buildDetailsText({ version, packaged, sha, dirty, branch, builtAt }: BuildInfo): string {
   return [

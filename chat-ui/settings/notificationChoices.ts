@@ -9,6 +9,7 @@ import {
   type NotificationSound,
   type NotificationType,
 } from '../../chat-core/notifications/preferences.ts'
+import { formatDateAndClock } from '../../chat-core/text/dates.ts'
 
 /** Choices hold for everything, for one type, or for one conversation. */
 export type Level =
@@ -115,14 +116,12 @@ function muteStateOf(muteUntil: number, now: number): 'on' | 'until' | 'forever'
   return muteUntil > now ? 'until' : 'on'
 }
 
-const muteTime = new Intl.DateTimeFormat('nb-NO', { dateStyle: 'short', timeStyle: 'short' })
-
 export function muteStateText(muteUntil: number, now: number): string {
   switch (muteStateOf(muteUntil, now)) {
     case 'forever':
       return 'På pause til du slår dem på igjen'
     case 'until':
-      return `På pause til ${muteTime.format(muteUntil)}`
+      return `På pause til ${formatDateAndClock(muteUntil)}`
     case 'on':
       return 'Varsler er på'
   }
