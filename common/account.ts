@@ -2,3 +2,11 @@
 export function accountId(account: { baseUrl: string; me: string }): string {
   return `${account.baseUrl.replace(/\/$/, '')}|${account.me.toLowerCase()}`
 }
+
+/** The sign-in server's session cookies, as it names them on plain and on secure origins. */
+export const authCookieNames: readonly string[] = [
+  'authjs.session-token',
+  '__Secure-authjs.session-token',
+  'next-auth.session-token',
+  '__Secure-next-auth.session-token',
+]

@@ -4,6 +4,7 @@
  * session fail, with a text that the page may show.
  */
 import { isAbsolute, resolve, sep } from 'node:path'
+import { authCookieNames } from '../common/account.ts'
 import { APP_ORIGIN } from '../common/bridge.ts'
 import type { SavedAccount, SavedSession } from '../common/records.ts'
 import { ENVIRONMENTS, LINK_SCHEME, MEDIA_ORIGINS, type EnvironmentKey } from '../common/settings.ts'
@@ -158,22 +159,15 @@ export function contentSecurityPolicy(
 
 export type HandoffCookie = { name: string; value: string }
 
-const SESSION_COOKIES = [
-  'authjs.session-token',
-  '__Secure-authjs.session-token',
-  'next-auth.session-token',
-  '__Secure-next-auth.session-token',
-]
-
 /** A new session cookie as the server names it; null when it is none that we accept. */
 export function sessionCookie(name: unknown, value: unknown): HandoffCookie | null {
-  if (typeof name !== 'string' || !SESSION_COOKIES.includes(name)) return null
+  if (typeof name !== 'string' || !authCookieNames.includes(name)) return null
   return typeof value === 'string' && /^[^\s;]+$/.test(value) ? { name, value } : null
 }
 
 /** Whether a cookie holds a session, or one of the numbered pieces of a long one. */
 export function isSessionCookie(name: string): boolean {
-  return SESSION_COOKIES.includes(name.replace(/\.\d+$/, ''))
+  return authCookieNames.includes(name.replace(/\.\d+$/, ''))
 }
 
 /** The cookie in a link with which a browser ends a sign-in; null unless it answers the sign-in named by `state`. */

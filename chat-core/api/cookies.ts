@@ -1,11 +1,3 @@
-/** The sign-in server's session cookies, as it names them on plain and on secure origins. */
-export const authCookieNames: readonly string[] = [
-  'authjs.session-token',
-  '__Secure-authjs.session-token',
-  'next-auth.session-token',
-  '__Secure-next-auth.session-token',
-]
-
 /** What an answer sets, as the text of a `Cookie` header; only the named cookies when names are given. */
 export function readSetCookies(response: Response, names?: readonly string[]): string {
   return setCookieLines(response.headers)

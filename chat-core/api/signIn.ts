@@ -3,7 +3,8 @@
  * `ApiClient`: there is no session yet. On the desktop the cookie texts stay empty, because the desktop process keeps
  * the cookies to itself.
  */
-import { authCookieNames, mergeCookieText, readSetCookies } from './cookies.ts'
+import { authCookieNames } from '../../common/account.ts'
+import { mergeCookieText, readSetCookies } from './cookies.ts'
 import { normalizePhone } from './phone.ts'
 import { defaultTransport, type Transport } from './transport.ts'
 import type { Session } from './types.ts'
