@@ -2,10 +2,9 @@ import type { SearchHit } from '../../chat-core/search/messageSearch.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, Pressable, Text } from '../kit/index.ts'
+import { classes, Pressable, Text, useRowInView } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import { Highlighted } from '../people/Highlighted.tsx'
-import { useShown } from '../people/useListCursor.ts'
 import styles from './search.module.css'
 
 /** A message that a search has found. `inThread`: all of them are from the same conversation. */
@@ -16,7 +15,7 @@ export function MessageHitRow({ hit, query, inThread, active = false, onPress }:
   active?: boolean
   onPress: (hit: SearchHit) => void
 }) {
-  const row = useShown(active)
+  const row = useRowInView(active)
   const { conversation_title: title, created_at: time, local, sender_email: email = '', snippet = '' } = hit
   const sender = displayNameFromEmail(email)
   const place = inThread ? undefined : title

@@ -1,8 +1,9 @@
 import { useRef, useState } from 'react'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import type { SearchHit } from '../../chat-core/search/messageSearch.ts'
-import { IconButton, moveFocus, ScrollArea, SearchField, Text, useFocusInside, useKeys } from '../kit/index.ts'
-import { useListCursor } from '../people/useListCursor.ts'
+import {
+  IconButton, moveFocus, ScrollArea, SearchField, Text, useFocusInside, useKeys, useListCursor,
+} from '../kit/index.ts'
 import { SearchStatus } from './GlobalSearchResults.tsx'
 import { MessageHitRow } from './MessageHitRow.tsx'
 import styles from './search.module.css'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { DialogForm, Sheet, TextField } from '../kit/index.ts'
-import { useGuardedRun } from '../people/useGuardedRun.ts'
 import { useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 
 export function NewMeetingDialog({ onJoin, onClose }: { onJoin: (code: string) => void; onClose: () => void }) {
   const { meetings } = useStores()

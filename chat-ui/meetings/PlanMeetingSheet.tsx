@@ -7,8 +7,8 @@ import { meetingCompany, planMeeting } from '../../chat-core/meetings/planning.t
 import { quickStartTimes } from '../../chat-core/meetings/startTimes.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { ErrorLine, FilterChip, LabeledChipGroup, PrimaryPillButton, Sheet, Text, TextField } from '../kit/index.ts'
-import { useGuardedRun } from '../people/useGuardedRun.ts'
 import { useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import { useMinute } from '../useToday.ts'
 import styles from './PlanMeetingSheet.module.css'
 

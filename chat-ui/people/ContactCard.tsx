@@ -13,11 +13,11 @@ import { ErrorLine, IconButton, Pressable, PillButton, Sheet, Text } from '../ki
 import { useOpenLink } from '../openLink.ts'
 import { pickFile } from '../pickFiles.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import { Avatar } from './Avatar.tsx'
 import styles from './ContactCard.module.css'
 import { ProfileEditor } from './ProfileEditor.tsx'
 import { useContact } from './useContact.ts'
-import { useGuardedRun } from './useGuardedRun.ts'
 
 /** Who somebody is. My own card can be changed in the same place. */
 export function ContactCard({ email, editing, onClose }: OverlayProps<'contactCard'>) {

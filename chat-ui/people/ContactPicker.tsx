@@ -5,11 +5,10 @@ import type { DirectoryMember } from '../../chat-core/api/types.ts'
 import { sameConversation } from '../../chat-core/chat/accountChange.ts'
 import { formatContactMessage } from '../../chat-core/text/contactCard.ts'
 import { memberDisplayName } from '../../chat-core/text/people.ts'
-import { EmptyText, Pressable, ScrollArea, SearchField, Sheet, Spinner } from '../kit/index.ts'
+import { EmptyText, Pressable, ScrollArea, SearchField, Sheet, Spinner, useListCursor } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './dialogs.module.css'
 import { PersonRow } from './PersonRow.tsx'
-import { useListCursor } from './useListCursor.ts'
 import { usePeopleSearch } from './usePeopleSearch.ts'
 
 /** Sends a colleague's card to the open conversation. */

@@ -8,6 +8,7 @@ import { MorningBriefSettings } from '../automations/MorningBriefSettings.tsx'
 import { NoticeChannelSettings } from '../automations/NoticeChannelSettings.tsx'
 import { ErrorLine, PillButton, Pressable, PrimaryPillButton, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import { Avatar } from './Avatar.tsx'
 import { DialogBody } from './DialogBody.tsx'
 import styles from './dialogs.module.css'
@@ -16,7 +17,6 @@ import { InviteLink } from './InviteLink.tsx'
 import { MemberPicker } from './MemberPicker.tsx'
 import { MoveConversation } from './MoveConversation.tsx'
 import { NewGroup } from './NewGroup.tsx'
-import { useGuardedRun } from './useGuardedRun.ts'
 
 export function GroupDialog({ conversation, onClose }: OverlayProps<'group'>) {
   return conversation ? <Opened conversation={conversation} onClose={onClose} /> : <NewGroup onClose={onClose} />

@@ -8,9 +8,9 @@ import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import { DialogBody } from './DialogBody.tsx'
 import styles from './dialogs.module.css'
-import { useGuardedRun } from './useGuardedRun.ts'
 
 type Previewed = { invite: GroupInvite; preview: InvitePreview }
 

@@ -6,8 +6,8 @@ import { buildGroupInviteLink, conversationInvite, type InviteStatus } from '../
 import { useHost } from '../host.tsx'
 import { ErrorLine, SheetItem, Text } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import styles from './dialogs.module.css'
-import { useGuardedRun } from './useGuardedRun.ts'
 
 type Change = 'create' | 'revoke'
 

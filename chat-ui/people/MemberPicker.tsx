@@ -1,9 +1,8 @@
 import { useRef, useState } from 'react'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
-import { ScrollArea, SearchField, Text } from '../kit/index.ts'
+import { ScrollArea, SearchField, Text, useListCursor } from '../kit/index.ts'
 import styles from './dialogs.module.css'
 import { PersonRow } from './PersonRow.tsx'
-import { useListCursor } from './useListCursor.ts'
 import { usePeopleSearch } from './usePeopleSearch.ts'
 
 const mostShown = 40

@@ -7,8 +7,8 @@ import { canMoveConversation, fetchMovePreview, type MovePreview } from '../../c
 import { newUuid } from '../../chat-core/uuid.ts'
 import { ErrorLine, PrimaryPillButton, ScrollArea, SearchField, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import styles from './dialogs.module.css'
-import { useGuardedRun } from './useGuardedRun.ts'
 
 type MoveConversationProps = {
   conversation: Conversation

@@ -3,11 +3,11 @@ import { useStore } from 'zustand'
 import type { ChannelTemplate } from '../../chat-core/shell/manifest.ts'
 import { ErrorLine, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import styles from './dialogs.module.css'
 import { DialogBody } from './DialogBody.tsx'
 import { GroupFields } from './GroupFields.tsx'
 import { MemberPicker } from './MemberPicker.tsx'
-import { useGuardedRun } from './useGuardedRun.ts'
 
 /** Makes a group or a channel, from nothing or after one of the company's templates. */
 export function NewGroup({ onClose }: { onClose: () => void }) {

@@ -3,13 +3,14 @@ import { Virtualizer } from 'virtua'
 import type { Conversation, DirectoryMember } from '../../chat-core/api/types.ts'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import type { IconName } from '../icons/index.ts'
-import { ErrorLine, IconButton, moveFocus, ScrollArea, SearchField, TabStrip, Text, useFocusInside } from '../kit/index.ts'
+import {
+  ErrorLine, IconButton, moveFocus, ScrollArea, SearchField, TabStrip, Text, useFocusInside, useListCursor,
+} from '../kit/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { LinkedContacts } from './LinkedContacts.tsx'
 import styles from './NewMessage.module.css'
 import { PeopleStatus } from './PeopleStatus.tsx'
 import { ActionRow, PersonRow } from './PersonRow.tsx'
-import { useListCursor } from './useListCursor.ts'
 import { usePeopleSearch } from './usePeopleSearch.ts'
 
 /** Where a conversation begins: with a colleague, with several, or with an invitation. */

@@ -13,8 +13,8 @@ import {
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { DialogBody } from '../people/DialogBody.tsx'
-import { useGuardedRun } from '../people/useGuardedRun.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useGuardedRun } from '../useGuardedRun.ts'
 import { DueDateField } from './DueDateField.tsx'
 import styles from './tasks.module.css'
 

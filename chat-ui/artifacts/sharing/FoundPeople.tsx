@@ -1,8 +1,7 @@
 import type { RefObject } from 'react'
 import type { DirectoryMember } from '../../../chat-core/api/types.ts'
-import { PillButton, Text } from '../../kit/index.ts'
+import { PillButton, Text, useListCursor } from '../../kit/index.ts'
 import { PersonRow } from '../../people/PersonRow.tsx'
-import { useListCursor } from '../../people/useListCursor.ts'
 import { usePeopleSearch } from '../../people/usePeopleSearch.ts'
 import styles from './sharing.module.css'
 

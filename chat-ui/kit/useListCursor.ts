@@ -49,7 +49,7 @@ export function useListCursor<Row>(
 }
 
 /** For the row under the cursor: brings it into view. */
-export function useShown(isActive: boolean): RefObject<HTMLButtonElement | null> {
+export function useRowInView(isActive: boolean): RefObject<HTMLButtonElement | null> {
   const row = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (isActive) row.current?.scrollIntoView({ block: 'nearest' })

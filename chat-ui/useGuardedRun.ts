@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
-import { sameAccount } from '../../chat-core/chat/accountChange.ts'
-import { useStores } from '../stores.tsx'
+import { sameAccount } from '../chat-core/chat/accountChange.ts'
+import { useStores } from './stores.tsx'
 
 export type GuardedRun = {
   /** Something is under way: the dialog stays open, and nothing else begins. */
