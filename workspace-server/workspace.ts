@@ -15,6 +15,7 @@ import { automationsArea } from './areas/automations/automations.ts'
 import { bankArea } from './areas/bank/bank.ts'
 import { calendarArea } from './areas/calendar/calendar.ts'
 import { cardsArea } from './areas/cards.ts'
+import { chatAppArea } from './areas/chatApp.ts'
 import { commandsArea } from './areas/commands.ts'
 import { companiesArea } from './areas/companies.ts'
 import { conversationsArea } from './areas/conversations.ts'
@@ -62,6 +63,7 @@ import { openSample, type SamplePerson } from './sample/sample.ts'
 const AREAS: Areas = {
   accountArea,
   companiesArea,
+  chatAppArea,
   conversationsArea,
   messagesArea,
   streamArea,
