@@ -1,16 +1,11 @@
 import { Refusal } from '../core/answers.ts'
-import type { Conversation, ConversationKind, Seat } from '../core/conversations.ts'
-import type { App, Area, Call, Core } from '../core/core.ts'
+import type { Conversation, ConversationKind } from '../core/conversations.ts'
+import type { App, Area, Core } from '../core/core.ts'
 import { DIRECT } from '../core/people.ts'
-import { optionalText, readBody, text, texts } from '../core/request.ts'
+import { optionalText, readBody, seatOf, text, texts } from '../core/request.ts'
 
 const BASE = '/api/team-chat/conversations'
 const KINDS: readonly ConversationKind[] = ['direct', 'group', 'channel']
-
-/** The seat of whoever calls, in the conversation that the path names. */
-export function seatOf(c: Call, { conversations }: Core): Seat {
-  return conversations.seat(c.var.me, c.req.query('company') ?? '', c.req.param('id') ?? '')
-}
 
 /** Lists and rows, members, and each member's own settings of a conversation. */
 export const conversationsArea: Area = {

@@ -1,8 +1,7 @@
 import { Refusal } from '../core/answers.ts'
 import type { Area, Call } from '../core/core.ts'
-import { readBody, text, whole } from '../core/request.ts'
+import { readBody, seatOf, text, whole } from '../core/request.ts'
 import { hashOf, newSecret } from '../core/secrets.ts'
-import { seatOf } from './conversations.ts'
 
 const INVITE = '/api/team-chat/conversations/:id/invite'
 const DAY_MS = 86_400_000

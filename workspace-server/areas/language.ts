@@ -1,8 +1,7 @@
 import { Refusal } from '../core/answers.ts'
 import type { Area } from '../core/core.ts'
 import { LANGUAGES, translate } from '../core/language.ts'
-import { optionalText, pathSeq, readBody, text, type Body } from '../core/request.ts'
-import { seatOf } from './conversations.ts'
+import { optionalText, pathSeq, readBody, seatOf, text, type Body } from '../core/request.ts'
 
 const BASE = '/api/team-chat/conversations/:id'
 

@@ -1,7 +1,6 @@
 import { Refusal } from '../core/answers.ts'
 import type { Area } from '../core/core.ts'
-import { optionalText, pageSize, pathSeq, readBody, text, texts, whole } from '../core/request.ts'
-import { seatOf } from './conversations.ts'
+import { optionalText, pageSize, pathSeq, readBody, seatOf, text, texts, whole } from '../core/request.ts'
 
 const BASE = '/api/team-chat/conversations/:id'
 

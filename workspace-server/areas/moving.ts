@@ -1,8 +1,7 @@
 import { Refusal } from '../core/answers.ts'
 import type { Area } from '../core/core.ts'
 import { DIRECT } from '../core/people.ts'
-import { text } from '../core/request.ts'
-import { seatOf } from './conversations.ts'
+import { seatOf, text } from '../core/request.ts'
 
 /** Moves a conversation to another company. */
 export const movingArea: Area = {

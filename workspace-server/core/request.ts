@@ -1,6 +1,7 @@
 /** Reading what a call brings: everything is checked here, once. */
 import { Refusal } from './answers.ts'
-import type { Call } from './core.ts'
+import type { Seat } from './conversations.ts'
+import type { Call, Core } from './core.ts'
 
 export type Body = Record<string, unknown>
 
@@ -26,6 +27,11 @@ export function texts(value: unknown): string[] {
 export function whole(value: unknown): number | undefined {
   const number = typeof value === 'string' && value !== '' ? Number(value) : value
   return typeof number === 'number' && Number.isSafeInteger(number) && number >= 0 ? number : undefined
+}
+
+/** The seat of whoever calls, in the conversation that the path names. */
+export function seatOf(c: Call, { conversations }: Core): Seat {
+  return conversations.seat(c.var.me, c.req.query('company') ?? '', c.req.param('id') ?? '')
 }
 
 /** The message that a path names. */
