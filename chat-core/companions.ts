@@ -177,7 +177,7 @@ export function createCompanions(chat: ChatStore, { cache, drawPage, secure, mes
     profile,
     reactions: createReactions(chat),
     savedMessages: createSavedMessages(chat, { messageActions }),
-    screenRecording: createScreenRecordingStore(chat, { attachments }),
+    screenRecording: createScreenRecordingStore(chat, { attachments, notices }),
     slack: createSlackStore(chat),
     tickets: createTicketsStore(chat, { cache }),
     translations,

@@ -16,11 +16,8 @@ export const recordScreen: RecordScreen = onProgress => {
   const endCapture = () => stream?.getTracks().forEach(track => track.stop())
 
   async function record(): Promise<PickedFile | null> {
-    stream = await navigator.mediaDevices.getDisplayMedia({
-      video: { width: { max: 1920 }, height: { max: 1080 }, frameRate: { max: 15 } },
-      audio: true,
-    })
-    if (wasStopped) return null
+    stream = await chooseStream()
+    if (!stream || wasStopped) return null
     const wanted = preferredRecordingType(type => MediaRecorder.isTypeSupported(type))
     const { width, height } = stream.getVideoTracks()[0]?.getSettings() ?? {}
     recorder = new MediaRecorder(stream, {
@@ -33,6 +30,7 @@ export const recordScreen: RecordScreen = onProgress => {
     const warning = playsOnIphone(recorder.mimeType || wanted || '') ? null : WEBM_WARNING
     const chunks: Blob[] = []
     let bytes = 0
+    let hasFailed = false
     const stopped = new Promise<void>(resolve => {
       recorder!.onstop = () => resolve()
     })
@@ -44,13 +42,18 @@ export const recordScreen: RecordScreen = onProgress => {
       onProgress({ seconds, bytes, warning })
       if (recordingBudget(bytes).full || seconds >= longestRecordingS) stop()
     }
-    recorder.onerror = stop
+    recorder.onerror = () => {
+      hasFailed = true
+      stop()
+    }
     // The person can also end it in the system's own bar.
     for (const track of stream.getVideoTracks()) track.onended = stop
     onProgress({ seconds: 0, bytes: 0, warning })
     recorder.start(SLICE_MS)
     await stopped
-    if (wasCancelled || chunks.length === 0) return null
+    if (wasCancelled) return null
+    if (chunks.length === 0 && hasFailed) throw new Error('nothing was recorded')
+    if (chunks.length === 0) return null
     const type = recorder.mimeType || wanted || chunks[0]!.type || 'video/webm'
     const blob = new Blob(chunks, { type })
     const name = recordingFileName(type, new Date())
@@ -64,12 +67,24 @@ export const recordScreen: RecordScreen = onProgress => {
   }
 
   return {
-    // Whoever closes the picker, or may not capture, has simply recorded nothing.
-    clip: record().catch(() => null).finally(endCapture),
+    clip: record().finally(endCapture),
     stop,
     cancel() {
       wasCancelled = true
       stop()
     },
+  }
+}
+
+/** Null for whoever closes the picker. */
+async function chooseStream(): Promise<MediaStream | null> {
+  try {
+    return await navigator.mediaDevices.getDisplayMedia({
+      video: { width: { max: 1920 }, height: { max: 1080 }, frameRate: { max: 15 } },
+      audio: true,
+    })
+  } catch (error) {
+    if ((error as Error).name === 'NotAllowedError') return null
+    throw error
   }
 }

@@ -10,7 +10,7 @@ export type RecordingProgress = {
 
 /** A recording that has begun, or for which the person still chooses what to show. */
 export type ScreenRecording = {
-  /** Null when there is nothing to send. Never rejects. */
+  /** Null when there is nothing to send. Rejects when the machine could not record. */
   clip: Promise<PickedFile | null>
   /** Ends it and keeps the clip. */
   stop(): void

@@ -3,6 +3,7 @@ import { makeRef } from '../api/refs.ts'
 import type { PickedFile } from '../api/types.ts'
 import { INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createAttachmentLinks } from './links.ts'
 import { createMediaPrefsStore } from './mediaPrefs.ts'
 import { createAttachmentQueue } from './queue.ts'
@@ -17,7 +18,8 @@ test('a clip waits where it was asked for, one recording at a time, and never un
   const attachments = createAttachmentQueue(chat, {
     links: createAttachmentLinks(chat, { mediaPrefs: createMediaPrefsStore() }),
   })
-  const recording = createScreenRecordingStore(chat, { attachments })
+  const notices = createNoticeStore()
+  const recording = createScreenRecordingStore(chat, { attachments, notices })
   const done: string[] = []
   const record: RecordScreen = onProgress => {
     queueMicrotask(() => onProgress({ seconds: 0, bytes: 0, warning: null }))
@@ -40,6 +42,9 @@ test('a clip waits where it was asked for, one recording at a time, and never un
   stop()
   await eventually(() => expect(staged()).toEqual([first]))
   expect(recording.getState().progress).toBeNull()
+
+  await start(first, () => ({ clip: Promise.reject(new Error('no recorder')), stop() {}, cancel() {} }))
+  expect([notices.getState().notices.length, staged()]).toEqual([1, [first]])
 
   void start(second, record)
   await chat.getState().signOut()

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla'
 import type { ConversationRef } from '../api/types.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import type { AttachmentQueue } from './queue.ts'
 import type { RecordingProgress, RecordScreen, ScreenRecording } from './recording.ts'
 
@@ -15,8 +16,13 @@ export type ScreenRecordingState = {
   cancel(): void
 }
 
+const failed = 'Skjermen kunne ikke tas opp. Prøv igjen, eller velg et annet vindu.'
+
 /** The one recording of the screen, which goes on wherever the person is in the app. */
-export function createScreenRecordingStore(chat: ChatStore, { attachments }: { attachments: AttachmentQueue }) {
+export function createScreenRecordingStore(
+  chat: ChatStore,
+  { attachments, notices }: { attachments: AttachmentQueue; notices: NoticeStore },
+) {
   let running: ScreenRecording | null = null
   const store = createStore<ScreenRecordingState>()(set => ({
     progress: null,
@@ -24,11 +30,12 @@ export function createScreenRecordingStore(chat: ChatStore, { attachments }: { a
       if (running) return
       const recording = record(progress => running === recording && set({ progress }))
       running = recording
-      const clip = await recording.clip
+      const clip = await recording.clip.catch(() => 'failed' as const)
       if (running !== recording) return
       running = null
       set({ progress: null })
-      if (clip) attachments.getState().stageFiles([clip], { conversationId })
+      if (clip === 'failed') notices.getState().show({ key: 'screen-recording', text: failed, tone: 'error', retrying: false })
+      else if (clip) attachments.getState().stageFiles([clip], { conversationId })
     },
     stop: () => running?.stop(),
     cancel: () => running?.cancel(),
