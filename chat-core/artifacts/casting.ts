@@ -87,8 +87,9 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
           })
           const { device_id: deviceId, device_name: deviceName = target.name } = started
           if (!isCurrent()) {
-            // Nobody looks at the page any more, so no screen shall either.
-            stopCast(starter, deviceId).catch(nobodyWaits)
+            // Nobody looks at the page any more, so no screen shall either, unless it shows the next one by now.
+            const isTaken = [get().busyId, get().session?.deviceId].includes(deviceId)
+            if (!isTaken) stopCast(starter, deviceId).catch(nobodyWaits)
             return false
           }
           const before = letGo()

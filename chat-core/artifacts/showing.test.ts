@@ -70,6 +70,29 @@ test('a screen that was stopped for one page shows the next, however late the an
   expect(cast.getState()).toMatchObject({ session: { fileId: 'artifact-design' }, busyId: null })
 })
 
+test('an answer that comes late for a page that was left takes no screen from the next one', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  let isSlow = true
+  const chat = await office.signIn(INGRID, {
+    async fetch(url, init) {
+      const isLate = isSlow && url.includes('/cast/start')
+      if (isLate) isSlow = false
+      const answer = await wire.fetch(url, init)
+      if (isLate) await new Promise(done => setTimeout(done, 50))
+      return answer
+    },
+  })
+  const cast = createCastStore(chat)
+  const space = { space_id: '', name: '', kind: 'company', company_slug: 'solbakken' }
+  await cast.getState().loadTargets('solbakken')
+  const [target] = cast.getState().targets!
+  const late = cast.getState().start(page('artifact-plan', { space }), target!)
+  cast.getState().end()
+  expect(await cast.getState().start(page('artifact-design', { space }), target!)).toBe(true)
+  expect(await late).toBe(false)
+  expect(wire.count('/cast/stop')).toBe(0)
+})
+
 test('positions go out at once, then the latest of each quarter of a second', () => {
   vi.useFakeTimers()
   const sent: number[] = []
