@@ -108,6 +108,8 @@ test('an agent is checked, paused and deleted, and one that is gone disappears f
   await check(agent!)
   expect(agents.getState().info).toBe('Melet fant ingenting å melde.')
   const first = setStatus(agent!, 'paused')
+  // Also not when the dialog is opened anew meanwhile.
+  agents.getState().show('solbakken')
   expect(await remove(agent!)).toBe(false)
   await first
   expect(agents.getState().agents).toMatchObject([{ status: 'paused' }])

@@ -103,7 +103,8 @@ export function createAgentsStore(chat: ChatStore): AgentsStore {
       ...nothing,
 
       show(company) {
-        set({ ...nothing, company })
+        // What is under way goes on, whatever is shown.
+        set({ ...nothing, company, busy: get().busy })
         if (!company) return set({ agents: [] })
         void load()
         void loadTemplates(company)
