@@ -118,14 +118,23 @@ test('a chat line counts once as unread, and reactions fade', () => {
   expect(anna!.getState().reactions).toEqual([])
 })
 
-test('a chat line that could not be sent does not stay among those that were', async () => {
-  const answers = [true, false, true]
+test('what could not be sent does not stay among what was', async () => {
+  let answers = [true, false, true]
   const call = createInCall({
     publish: async () => answers.shift()!, me: () => ({ identity: 'bo', name: 'Bo' }), host: () => 'anna',
     onAskedToMute: () => {},
   })
   expect(await Promise.all(['Hei', 'Hører dere?', 'Hallo'].map(call.sendChat))).toEqual([true, false, true])
   expect(call.getState().chat.map(({ text }) => text)).toEqual(['Hei', 'Hallo'])
+
+  answers = [false, true, false]
+  expect(await Promise.all([call.react('🎉'), call.react('👍'), call.askToMute('anna')])).toEqual([false, true, false])
+  expect(call.getState().reactions.map(({ emoji }) => emoji)).toEqual(['👍'])
+
+  answers = [false, true, false]
+  expect([await call.toggleHand(), call.getState().hands]).toEqual([false, []])
+  expect([await call.toggleHand(), call.getState().hands]).toEqual([true, ['bo']])
+  expect([await call.toggleHand(), call.getState().hands]).toEqual([false, ['bo']])
 })
 
 test('a pin follows presses, and goes with the person', () => {

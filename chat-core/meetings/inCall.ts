@@ -32,11 +32,11 @@ export type InCall = StoreApi<InCallState & { captions: Captions }> & {
   greet(): void
   prune(now: number): void
   setChatOpen(open: boolean): void
-  /** Answers whether it was sent. What wasn't doesn't stay in the chat. */
+  /** These answer whether it was sent. What wasn't doesn't stay on my own screen. */
   sendChat(text: string): Promise<boolean>
-  react(emoji: ReactionEmoji): void
-  toggleHand(): void
-  askToMute(identity: string): void
+  react(emoji: ReactionEmoji): Promise<boolean>
+  toggleHand(): Promise<boolean>
+  askToMute(identity: string): Promise<boolean>
   /** Puts somebody on the stage, or takes them away; '' shows everybody alike. */
   togglePin(identity: string): void
 }
@@ -46,6 +46,7 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
   const store = createStore<InCallState & { captions: Captions }>()(() => ({ ...initialInCallState, captions: [] }))
   let chatOpen = false
   let handRaised = false
+  let handChanges = 0
 
   const change = (next: (state: InCallState) => InCallState) => store.setState(state => next(state))
   const send = (signal: MeetingSignal) => publish(encodeMeetingSignal(signal))
@@ -122,14 +123,27 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
       if (!isSent) change(state => ({ ...state, chat: state.chat.filter(({ key }) => key !== mine) }))
       return isSent
     },
-    react: emoji => void sendAsMine({ t: 'react', emoji }),
-    toggleHand() {
-      handRaised = !handRaised
-      void sendAsMine({ t: 'hand', up: handRaised })
+    async react(emoji) {
+      const sending = sendAsMine({ t: 'react', emoji })
+      const mine = store.getState().reactions.at(-1)?.key
+      const isSent = await sending
+      if (!isSent) change(state => ({ ...state, reactions: state.reactions.filter(({ key }) => key !== mine) }))
+      return isSent
     },
-    askToMute(identity) {
-      if (identity !== me().identity) void publish(encodeMeetingSignal({ t: 'mute' }), identity)
+    async toggleHand() {
+      const up = !handRaised
+      const isSeated = me().identity !== ''
+      const mine = ++handChanges
+      handRaised = up
+      const isSent = await sendAsMine({ t: 'hand', up })
+      // Before I have a seat, the greeting tells of my hand. Later the newest press decides.
+      if (isSent || !isSeated || mine !== handChanges) return true
+      handRaised = !up
+      reduce({ t: 'hand', up: !up }, me(), true)
+      return false
     },
+    askToMute: async identity =>
+      identity === me().identity || publish(encodeMeetingSignal({ t: 'mute' }), identity),
     togglePin: identity =>
       change(state => (identity ? toggleMeetingPin(state, identity) : setMeetingLayout(state, 'grid'))),
   }

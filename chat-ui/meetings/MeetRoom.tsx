@@ -118,6 +118,11 @@ function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomPro
     }
   }
   const orTell = (change: Promise<void>, text: string) => void change.catch(() => showNotice(text))
+  async function tellUnsent(sending: Promise<boolean>, text: string): Promise<boolean> {
+    const isSent = await sending
+    if (!isSent) showNotice(text)
+    return isSent
+  }
   const actions: RoomActions = {
     toggleMic: () =>
       orTell(room.setMicrophone(!micOn), 'Mikrofonen kunne ikke startes. Kontroller mikrofontilgangen.'),
@@ -126,14 +131,11 @@ function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomPro
       room.setScreenShare(!participants[0]?.sharingScreen),
       'Skjermdelingen ble ikke startet. Velg en skjerm eller et vindu, og kontroller appens tilgang til skjermopptak.',
     ),
-    async sendChat(text) {
-      const isSent = await inCall.sendChat(text)
-      if (!isSent) showNotice('Meldingen ble ikke sendt. Prøv igjen.')
-      return isSent
-    },
-    react: inCall.react,
-    toggleHand: inCall.toggleHand,
-    askToMute: inCall.askToMute,
+    sendChat: text => tellUnsent(inCall.sendChat(text), 'Meldingen ble ikke sendt. Prøv igjen.'),
+    react: emoji => void tellUnsent(inCall.react(emoji), 'Reaksjonen ble ikke sendt. Prøv igjen.'),
+    toggleHand: () => void tellUnsent(inCall.toggleHand(), 'De andre fikk ikke beskjed om hånda. Prøv igjen.'),
+    askToMute: identity =>
+      void tellUnsent(inCall.askToMute(identity), 'Deltakeren fikk ikke beskjed om å dempe seg. Prøv igjen.'),
     async admitGuest(guestId, decision) {
       await meetings.getState().decide(guestId, decision)
       const { error } = meetings.getState()
