@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
+import { memorySessionStorage } from '../api/accounts.ts'
 import { getAssistantConversation, listAssistantConversations, type AssistantMessage } from '../api/assistant.ts'
-import type { ChatStore } from '../chat/state.ts'
-import { createWire, INGRID, signIn } from '../chat/testing/client.ts'
+import { createChatStore, type ChatStore } from '../chat/chatStore.ts'
+import { createWire, INGRID, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createAssistantStore } from './assistantStore.ts'
 import type { AssistantStore } from './state.ts'
 
@@ -269,4 +270,25 @@ test('pictures are saved and come back the same; a lapsed login is noticed', asy
   await store.getState().send('Hei')
   expect(refusals).toEqual(['/backend/api/assistant'])
   lapsed.getState().close()
+})
+
+test('what is begun while a new account still loads its conversations stays on the screen', async () => {
+  const { fetch } = createWire(workspace, INGRID)
+  const companies = new Set<string>()
+  const fresh = createChatStore({
+    fetch(url, init) {
+      if (url.includes('/conversations?company=')) {
+        nuvra.getState().startNew()
+        nuvra.getState().setDraft('Når kommer melet?')
+      }
+      return fetch(url, init)
+    },
+  })
+  fresh.subscribe(({ company }) => void companies.add(company))
+  nuvra = createAssistantStore(fresh)
+  await fresh.getState().attach(memorySessionStorage())
+  await fresh.getState().adoptSession(sessionOf(INGRID))
+  fresh.getState().close()
+  expect(state()).toMatchObject({ active: { messages: [] }, draft: 'Når kommer melet?' })
+  expect([...companies]).toEqual(['', 'solbakken'])
 })

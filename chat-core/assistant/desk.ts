@@ -72,7 +72,13 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     const account = session ? accountId(session) : ''
     const company = session ? wanted : ''
     const key = `${account}|${company}`
-    const place = places.get(key) ?? { account, company, client, drafts: new Map(), threads: new Map() }
+    const nameless = places.get(`${account}|`)
+    const place = places.get(key) ?? nameless ?? { account, company, client, drafts: new Map(), threads: new Map() }
+    if (place === nameless) {
+      // What was begun before a company was known goes on in the first one.
+      place.company = company
+      places.delete(`${account}|`)
+    }
     places.set(key, place)
     return place
   }

@@ -55,8 +55,8 @@ export function createEvents(
 
   function startRealtime(): void {
     disconnect()
-    const { activeId: ref, client } = get()
-    const company = (ref && parseRef(ref).company) || client.company
+    const { activeId: ref, client, companies } = get()
+    const company = (ref && parseRef(ref).company) || client.company || companies[0]?.slug
     if (!company) return
     stopStream = subscribeChatEvents(core, client.forCompany(company), {
       conversationId: ref ? parseRef(ref).id : undefined,

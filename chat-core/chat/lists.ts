@@ -46,7 +46,9 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       const unread = new Map(known.map(company => [company.slug, company.unread]))
       const companies = normalizeCompanies(rows)
         .map(company => (unread.get(company.slug) ? { ...company, unread: unread.get(company.slug) } : company))
-      const company = pickCompany(companies, get().company)
+      // In a new account the newest conversation decides. Before its list is here nothing is chosen, or the company would
+      // change under the hands of whoever has begun something by then.
+      const company = get().company && pickCompany(companies, get().company)
       // Whoever hears of another company asks about it at once.
       if (company) get().client.setCompany(company)
       set({ companies: keepSame(known, companies), company, offline: false })
@@ -63,8 +65,21 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
 
   async function refreshConversations(): Promise<void> {
     const { session } = get()
-    if (!session || gate.isRateLimited()) return
-    await flights.run(flightKey(session, 'conversations'), listAll)
+    if (!session) return
+    const isCurrent = sameAccount(get)
+    if (!gate.isRateLimited()) await flights.run(flightKey(session, 'conversations'), listAll)
+    if (isCurrent()) await chooseFirstCompany()
+  }
+
+  /** For an account that has none yet. */
+  async function chooseFirstCompany(): Promise<void> {
+    const { companies, company, conversations } = get()
+    if (company || companies.length === 0) return
+    const newest = conversations
+      .map(row => parseRef(row.conversation_id).company)
+      .find(slug => companies.some(one => one.slug === slug))
+    // Nobody asked for this choice, so nobody needs to hear that it couldn't be saved.
+    await get().selectCompany(newest ?? companies[0]!.slug).catch(() => undefined)
   }
 
   async function listAll(): Promise<void> {
@@ -114,13 +129,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const hasNews = conversations !== get().conversations
     set({ conversations, error: null, stale: false, offline: false })
     if (hasNews) saveSnapshot()
-    const first = conversations[0] && parseRef(conversations[0].conversation_id).company
-    // Unless the person has chosen meanwhile.
-    if (!get().session?.company && first && first !== DIRECT && first !== get().company) await selectQuietly(first)
   }
-
-  /** Nobody asked for this choice, so nobody needs to hear that it couldn't be saved. */
-  const selectQuietly = (slug: string) => get().selectCompany(slug).catch(() => undefined)
 
   /** Fetches the full row. Fails with the server's failure. */
   async function fetchRow(ref: ConversationRef): Promise<void> {
@@ -187,10 +196,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const isCurrent = sameAccount(get)
     const snapshot = await cache.loadSnapshot(get().session)
     if (!isCurrent() || !get().stale || !snapshot?.conversations.length) return
-    const { companies } = snapshot
-    const company = get().company || (companies[0]?.slug ?? '')
-    if (company) get().client.setCompany(company)
-    set({ companies, company, conversations: withSecureRows(core.keys(), snapshot.conversations) })
+    set({ companies: snapshot.companies, conversations: withSecureRows(core.keys(), snapshot.conversations) })
+    void chooseFirstCompany()
   }
 
   const actions: ListActions = {
