@@ -8,10 +8,7 @@ import { HomeScreen } from '../home/HomeScreen.tsx'
 import { Icon } from '../icons/index.ts'
 import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
-import {
-  useAppActive, useChatPolling, useDirectory, useMailPolling, useNewsPolling, useSecureKeys, useWakeUp,
-} from '../shell/activity.ts'
-import { useAssistantContext } from '../shell/assistantContext.ts'
+import { useAppActive } from '../shell/activity.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
 import { useDestinations } from '../shell/destinations.ts'
 import { useNavigation, useTabGuard } from '../shell/navigation.ts'
@@ -20,6 +17,9 @@ import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
 import { useAssistant, useCases, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
+import {
+  useAssistantContext, useChatPolling, useDirectory, useMailPolling, useNewsPolling, useSecureKeys, useWakeUp,
+} from './background.ts'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
 import { BehindMeeting, MeetingElsewhere, Meetings, useInMeeting } from './Meetings.tsx'

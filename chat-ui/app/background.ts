@@ -1,0 +1,127 @@
+/** What the signed-in app does beside its screens, such as keeping them fresh while somebody looks at them. */
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useStore } from 'zustand'
+import { accountId } from '../../common/account.ts'
+import { mailPageSize } from '../../chat-core/api/mail.ts'
+import { followPages } from '../../chat-core/assistant/context.ts'
+import { visibleNewsCompanies } from '../../chat-core/feed/selection.ts'
+import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
+import { useInterval } from '../shell/activity.ts'
+import { useChat, useStores } from '../stores.tsx'
+
+/** Fetches what may have been missed whenever somebody comes back to the window. */
+export function useWakeUp(active: boolean): void {
+  const { manifests, messageActions } = useStores()
+  const wasActive = useRef(active)
+  useEffect(() => {
+    if (active && !wasActive.current) {
+      void messageActions.resumeChat()
+      void manifests.getState().load()
+    }
+    wasActive.current = active
+  }, [active, manifests, messageActions])
+}
+
+/** How often the server is asked beside the event stream, in milliseconds. */
+const inboxPollInterval = 15_000
+const threadPollInterval = (isLive: boolean) => (isLive ? 30_000 : 5000)
+
+/** Live events carry the news; these calls catch what they missed. `reading`: the chats are what the person sees. */
+export function useChatPolling(active: boolean, reading: boolean): void {
+  const { chat } = useStores()
+  const polling = useChat(state => state.status === 'ready') && active
+  const activeId = useChat(state => state.activeId)
+  const connected = useChat(state => state.connected)
+  const newest = useChat(state => (state.thread?.conversationId === state.activeId ? state.thread?.lastMessageSeq : 0))
+
+  useInterval(polling, inboxPollInterval, () => void chat.getState().refreshInbox())
+  useInterval(polling, 4 * inboxPollInterval, () => void chat.getState().refreshConversations())
+  useInterval(polling && activeId !== null, threadPollInterval(connected), () => void chat.getState().refreshThread())
+
+  useEffect(() => {
+    if (active && reading && newest) void chat.getState().markRead(newest)
+  }, [chat, active, reading, newest])
+}
+
+/** Somewhat more than a minute, since a list is fresh for a minute. */
+const MAIL_INTERVAL_MS = 61_000
+
+/** The count of unread mail is shown everywhere; the list is kept fresh while it is on the screen and nobody works in it. */
+export function useMailPolling(active: boolean, reading: boolean): void {
+  const { mail } = useStores()
+  const adoption = useChat(state => state.adoption)
+  useEffect(() => void mail.getState().refreshStatus(), [mail, adoption])
+  useInterval(active, MAIL_INTERVAL_MS, () => {
+    const { refreshIfStale, refreshStatus, selected, threads } = mail.getState()
+    // A refresh takes further pages away.
+    const isFree = selected.length === 0 && threads.length <= mailPageSize
+    void (reading && isFree ? refreshIfStale() : refreshStatus())
+  })
+}
+
+const NEWS_INTERVAL_MS = 60_000
+
+/** Counts what is new in the companies that the person follows. The feed itself tells when they have seen it. */
+export function useNewsPolling(active: boolean, reading: boolean): void {
+  const { feedUnread, newsSelection } = useStores()
+  const adoption = useChat(state => state.adoption)
+  const selection = useStore(newsSelection, state => state.selection)
+  const isKnown = useStore(newsSelection, state => state.loaded)
+  const mine = useChat(state => state.companies)
+  const companies = isKnown ? visibleNewsCompanies(selection, mine).join() : ''
+  const count = () => companies && void feedUnread.getState().refresh(companies.split(','))
+  const countNow = useEffectEvent(count)
+  useEffect(() => void newsSelection.getState().load(), [newsSelection, adoption])
+  useEffect(() => {
+    // Who follows nobody any more has no news.
+    if (isKnown && !companies) feedUnread.getState().reset()
+    if (active || !reading) countNow()
+  }, [feedUnread, isKnown, companies, active, reading])
+  useInterval(active && companies !== '', NEWS_INTERVAL_MS, count)
+}
+
+/** Colleagues are wanted everywhere: for mentions, for pictures, for finding somebody to write to. */
+export function useDirectory(): void {
+  const { chat } = useStores()
+  const adoption = useChat(state => state.adoption)
+  const hasCompany = useChat(state => state.companies.length > 0)
+  useEffect(() => {
+    // Whoever needs them asks again and tells the person then.
+    if (hasCompany) void chat.getState().loadDirectory().catch(() => undefined)
+  }, [chat, adoption, hasCompany])
+}
+
+/** Gives secure conversations the keys of whoever is signed in, tells the server of this device and checks its log. */
+export function useSecureKeys(storage: KeyStorage, deviceName: string, platform: string): void {
+  const { chat, secure } = useStores()
+  const ready = useChat(state => state.status === 'ready')
+  const baseUrl = useChat(state => state.session?.baseUrl)
+  const me = useChat(state => state.session?.me)
+  useEffect(() => {
+    const { attach, detach, publish, verifyLog } = secure.getState()
+    if (!ready || !baseUrl || !me) {
+      if (secure.getState().status !== 'idle') void detach()
+      return
+    }
+    let current = true
+    async function open(account: { baseUrl: string; me: string }) {
+      await attach(storage, { accountId: accountId(account), deviceName, platform })
+      if (!current || secure.getState().status !== 'ready') return
+      await publish(chat.getState().client)
+      if (current) await verifyLog(chat.getState().client)
+    }
+    void open({ baseUrl, me })
+    return () => {
+      current = false
+    }
+  }, [chat, secure, storage, deviceName, platform, ready, baseUrl, me])
+}
+
+/** Tells the assistant where the person is in the app. */
+export function useAssistantContext(): void {
+  const { artifacts, assistant, chat, drive, shell, voice } = useStores()
+  useLayoutEffect(
+    () => followPages({ artifacts, assistant, chat, drive, shell, voice }),
+    [artifacts, assistant, chat, drive, shell, voice],
+  )
+}
