@@ -57,8 +57,9 @@ async function listRooms() {
   )
 }
 
-function askForName(problem = '') {
+function askForName(problem = '', typed = '') {
   const name = element('input')
+  name.value = typed
   name.required = true
   name.maxLength = 80
   name.autocomplete = 'name'
@@ -74,7 +75,7 @@ function askForName(problem = '') {
   form.addEventListener('submit', event => {
     event.preventDefault()
     send.disabled = true
-    knock(name.value).catch(() => askForName('Fikk ikke kontakt med møtet. Prøv igjen.'))
+    knock(name.value).catch(() => askForName('Fikk ikke kontakt med møtet. Prøv igjen.', name.value))
   })
   show(form)
   name.focus()
@@ -83,7 +84,7 @@ function askForName(problem = '') {
 /** Asks to come in, and listens until the host has decided. */
 async function knock(name: string) {
   const response = await fetch(`/mote/${code}/guests`, { method: 'POST', body: JSON.stringify({ name, secret }) })
-  if (!response.ok) return askForName(((await response.json()) as { error: string }).error)
+  if (!response.ok) return askForName(((await response.json()) as { error: string }).error, name)
   let rest = ''
   for await (const chunk of response.body!.pipeThrough(new TextDecoderStream())) {
     const lines = (rest + chunk).split('\n')
