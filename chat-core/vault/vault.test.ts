@@ -100,6 +100,14 @@ test('once the server took the grant it is shared, whatever the next call says',
   expect(vault().saveError).toBe('Du kan bare dele med kolleger som har tilgang hit.')
 })
 
+test('a new entry whose answer got lost is in the list, and its person hears of that', async () => {
+  const { vault } = await openVault()
+  office.workspace.faults.add({ path: '/vault/secrets', method: 'POST', cut: true, times: 1 })
+  expect(await vault().save({ ...input, scope: 'company', value: 'x' }, { company: 'solbakken' })).toBeNull()
+  expect(vault().saveError).toContain('kan være lagret likevel')
+  await eventually(() => expect(names(vault().secrets)).toContain('Nøkkel'))
+})
+
 test('the answer to a change counts for its own entry, company and account', async () => {
   const { chat, notices, vault } = await openVault()
   await vault().refresh()

@@ -13,6 +13,7 @@ import { vaultErrorMessage } from './errors.ts'
 
 export const vaultRevealMs = 30_000
 const UNLOCK_MS = 600_000
+const MAYBE_SAVED = 'Fikk ikke svar fra Zelto. Oppføringen kan være lagret likevel, så se i listen før du prøver igjen.'
 
 /** Answers whether the person proved who they are. */
 export type UnlockHook = () => Promise<boolean>
@@ -137,6 +138,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
       failed: string,
       send: (client: ApiClient) => Promise<Answer>,
       done: (answer: Answer, isOpen: () => boolean) => void,
+      unanswered?: string,
     ): Promise<Answer | null> {
       const mine = (writing = {})
       const entry = opened
@@ -149,7 +151,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         return answer
       } catch (error) {
         if (writing === mine) set({ saving: false })
-        if (get().epoch === epoch && opened === entry) set({ saveError: vaultErrorMessage(error, failed) })
+        if (get().epoch === epoch && opened === entry) set({ saveError: vaultErrorMessage(error, failed, unanswered) })
         else notices.getState().show({ key: 'vault', text: failed, tone: 'error', retrying: false })
         return null
       } finally {
@@ -304,7 +306,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
           const { active } = get()
           if (active?.secret.secret_id === secret.secret_id) set({ active: { ...active, secret } })
           list(company, secrets => upsertVaultSecret(secrets, secret))
-        })
+        }, id === undefined ? MAYBE_SAVED : undefined)
         // The answer may have got lost on its way back: the list then shows whether there is a new entry.
         if (!saved && id === undefined) void get().refresh()
         return saved
