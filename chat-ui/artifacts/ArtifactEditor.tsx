@@ -4,7 +4,7 @@ import type { ArtifactDocument, TaskStatus } from '../../chat-core/artifacts/doc
 import type { PagePlace } from '../../chat-core/artifacts/pageSaving.ts'
 import { MOST_TASKS, type ArtifactWritingStore } from '../../chat-core/artifacts/writingStore.ts'
 import {
-  BackHeader, ConfirmDialog, ErrorLine, OptionChips, Over, PillButton, PrimaryPillButton, ScrollArea, TextArea,
+  BackHeader, DiscardDialog, ErrorLine, OptionChips, Over, PillButton, PrimaryPillButton, ScrollArea, TextArea,
   TextField,
 } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
@@ -77,15 +77,7 @@ function Editor() {
           onPress={() => void save()}
         />
       </footer>
-      {isLeaving && (
-        <ConfirmDialog
-          title="Forkaste det du har skrevet?"
-          message="Det er ikke lagret."
-          confirmLabel="Forkast"
-          onConfirm={leave}
-          onClose={stay}
-        />
-      )}
+      {isLeaving && <DiscardDialog onDiscard={leave} onClose={stay} />}
     </Over>
   )
 }

@@ -11,6 +11,19 @@ export type ConfirmDialogProps = {
   onClose: () => void
 }
 
+/** Asks before a half-written text goes. */
+export function DiscardDialog({ onDiscard, onClose }: { onDiscard: () => void; onClose: () => void }) {
+  return (
+    <ConfirmDialog
+      title="Forkaste det du har skrevet?"
+      message="Det er ikke lagret."
+      confirmLabel="Forkast"
+      onConfirm={onDiscard}
+      onClose={onClose}
+    />
+  )
+}
+
 /** Asks before something that can't be undone. */
 export function ConfirmDialog({ title, message, confirmLabel, onConfirm, onClose }: ConfirmDialogProps) {
   return (

@@ -36,6 +36,17 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
   await unlock()
   expect(page.textContent).not.toContain('Hvelvet er låst')
 
+  // What was written goes only when the person says so.
+  const press = (label: string) =>
+    act(async () => [...page.querySelectorAll('button')].findLast(button => button.textContent?.trim() === label)!.click())
+  const escape = () => act(async () => void window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })))
+  await press('Ny')
+  await press('Token')
+  await escape()
+  expect(page.textContent).toContain('Forkaste det du har skrevet?')
+  await press('Forkast')
+  expect(page.textContent).not.toContain('Legg i hvelvet')
+
   const secret = { secret_id: 'ovn', name: 'Ovnen', status: 'active', can_reveal: true, allow_reveal: false }
   const value = 'linje 1\r\nlinje 2'
   await act(async () =>
