@@ -42,7 +42,7 @@ export function ActivityLists({ section }: { section: ListSection }) {
           ))}
         </div>
       </div>
-      {error && <ErrorLine text={error} />}
+      {error && <ErrorLine inset text={error} />}
       {rows.length > 0 ? rows : !error && <EmptyText loading={isLoading && !summary} text={missing} />}
     </ScrollArea>
   )

@@ -5,8 +5,9 @@ import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { AssistantHost } from '../assistant/panel/AssistantHost.tsx'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
 import { HomeScreen } from '../home/HomeScreen.tsx'
-import { Icon } from '../icons/index.ts'
-import { NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize } from '../kit/index.ts'
+import {
+  FloatingButton, NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize,
+} from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
 import { useAppActive } from '../shell/activity.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
@@ -140,14 +141,11 @@ function ListColumn({ className }: { className?: string }) {
     <section className={className} aria-label="Samtaler">
       <Bars />
       <Wall><ConversationPane /></Wall>
-      <Pressable
-        className={styles.newMessage}
-        aria-label="Ny melding"
-        title="Ny melding"
+      <FloatingButton
+        icon="compose"
+        label="Ny melding"
         onPress={() => shell.getState().show({ kind: 'newMessage' })}
-      >
-        <Icon name="compose" size={24} />
-      </Pressable>
+      />
     </section>
   )
 }

@@ -21,7 +21,7 @@ export const ArtifactCard = memo(function ArtifactCard({
         onPress={() => onOpen(file.file_id)}
       />
       <div className={styles.cardTop}>
-        <Text lines={1} className={styles.capitals}>{productLabelOf(productKeyOf(item))}</Text>
+        <Text lines={1} size="label" tone="muted">{productLabelOf(productKeyOf(item))}</Text>
         <PinButton fileId={file.file_id} title={title} pinned={pinned} onPin={onPin} />
       </div>
       <Text as="div" lines={2} weight="600">{title}</Text>

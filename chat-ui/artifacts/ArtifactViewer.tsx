@@ -12,8 +12,7 @@ import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { ArtifactFrame, noArtifactText } from '../documents/ArtifactFrame.tsx'
 import {
-  BackHeader, EmptyText, ErrorLine, LiveText, Over, PillButton, PrimaryPillButton, ScrollArea, Spinner, Text,
-  useWindowSize,
+  BackHeader, EmptyText, ErrorLine, LiveText, Over, PillButton, PrimaryPillButton, ScrollArea, Spinner, useWindowSize,
 } from '../kit/index.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
 import { MovePanel } from './MovePanel.tsx'
@@ -46,10 +45,11 @@ function NoPage() {
     <>
       <BackHeader title="Artifact" onBack={close} />
       {isLoading ? <EmptyText text="" loading /> : (
-        <div className={styles.problem}>
-          <Text as="p" role="alert">{error ?? 'Artifacten er ikke tilgjengelig lenger.'}</Text>
-          {activeId && <PillButton icon="refresh" label="Prøv igjen" onPress={() => void openShared(activeId)} />}
-        </div>
+        <ErrorLine
+          inset
+          text={error ?? 'Artifacten er ikke tilgjengelig lenger.'}
+          onRetry={activeId ? () => void openShared(activeId) : undefined}
+        />
       )}
     </>
   )
@@ -103,12 +103,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
         <LiveText text={notice ?? ''} />
       </div>
       {isLoading && <EmptyText text="" loading />}
-      {error && (
-        <div className={styles.problem}>
-          <ErrorLine text={error} />
-          <PillButton icon="refresh" label="Prøv igjen" onPress={() => void (item.sharedDirectly ? openShared : open)(file.file_id)} />
-        </div>
-      )}
+      <ErrorLine inset text={error} onRetry={() => void (item.sharedDirectly ? openShared : open)(file.file_id)} />
       {html !== null && (
         <Page html={html} bindings={document?.data?.bindings ?? none} title={artifactItemTitle(item)} isCast={cast !== null} />
       )}
@@ -149,7 +144,7 @@ function Page({ html, bindings, title, isCast }: {
         onError={error => setState({ of: page, error: error || noArtifactText })}
       />
       {!shown && <div className={styles.waiting}><Spinner size={24} /></div>}
-      {shown?.error && <div className={styles.failed}><ErrorLine text={shown.error} /></div>}
+      {shown?.error && <div className={styles.failed}><ErrorLine inset text={shown.error} /></div>}
     </div>
   )
 }

@@ -66,14 +66,21 @@ export function FolderPicker() {
   return (
     <div ref={box} className={styles.folders} tabIndex={-1}>
       <div className={styles.actions}>
-        <PillButton label="Alle sider" disabled={busy} onPress={() => go(null)} />
-        {selected && <PillButton label="Opp ett nivå" disabled={busy} onPress={() => go(folderAbove(folders, selected))} />}
+        <PillButton small label="Alle sider" disabled={busy} onPress={() => go(null)} />
+        {selected && (
+          <PillButton small label="Opp ett nivå" disabled={busy} onPress={() => go(folderAbove(folders, selected))} />
+        )}
         {mayWrite && (
           <>
-            <PillButton label="Ny mappe" disabled={busy} onPress={() => open('create')} />
-            <PillButton label="Fra systemmodul" disabled={busy} onPress={openModules} />
+            <PillButton small label="Ny mappe" disabled={busy} onPress={() => open('create')} />
+            <PillButton small label="Fra systemmodul" disabled={busy} onPress={openModules} />
             {selected && !isLibraryTop(selected) && (
-              <PillButton label="Endre mappenavn" disabled={busy} onPress={() => open('rename', selected.folder.name)} />
+              <PillButton
+                small
+                label="Endre mappenavn"
+                disabled={busy}
+                onPress={() => open('rename', selected.folder.name)}
+              />
             )}
           </>
         )}
@@ -85,6 +92,7 @@ export function FolderPicker() {
           <div className={styles.actions}>
             {modules.map(module => (
               <PillButton
+                small
                 key={module.key}
                 label={module.name}
                 disabled={busy}
@@ -114,13 +122,14 @@ export function FolderPicker() {
                 onChange={setName}
               />
               <PrimaryPillButton
+                small
                 type="submit"
                 label={mode === 'create' ? 'Opprett mappe' : 'Lagre mappenavn'}
                 busy={busy}
               />
             </>
           )}
-          <PillButton label="Lukk mappevalg" disabled={busy} onPress={() => open(null)} />
+          <PillButton small label="Lukk mappevalg" disabled={busy} onPress={() => open(null)} />
         </form>
       )}
       <ErrorLine text={error} />
@@ -164,6 +173,7 @@ function FolderButtons({ folders, selected, busy, onOpen }: {
         const count = counts.get(folder.folder_id) ?? 0
         return (
           <PillButton
+            small
             key={folder.folder_id}
             icon="folder"
             label={`${name} · ${count} ${count === 1 ? 'side' : 'sider'}`}

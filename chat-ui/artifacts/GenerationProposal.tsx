@@ -79,7 +79,7 @@ function Page({ html, title, busy }: { html: string; title: string; busy: boolea
         onError={error => setState({ of: html, error: error || 'Kunne ikke vise forslaget.' })}
       />
       {(busy || !shown) && <div className={styles.waiting}><Spinner size={24} /></div>}
-      {!busy && shown?.error && <ErrorLine text={shown.error} />}
+      {!busy && shown?.error && <ErrorLine inset text={shown.error} />}
     </>
   )
 }

@@ -3,7 +3,7 @@ import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
 import type { AssistantState } from '../../chat-core/assistant/state.ts'
 import { useEachFrame } from '../eachFrame.ts'
 import {
-  BackHeader, ErrorLine, IconTile, LiveText, Over, PillButton, ScrollArea, Spinner, useFocusKept, VirtualList,
+  BackHeader, ErrorLine, IconTile, LiveText, Middle, Over, PillButton, ScrollArea, Spinner, useFocusKept, VirtualList,
 } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
@@ -35,10 +35,7 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
     >
       <Header />
       <Messages screen={screen} />
-      <div className={styles.problem}>
-        <ErrorLine text={error} />
-        {history === 'failed' && <PillButton icon="refresh" label="Prøv igjen" onPress={() => void openAgain()} />}
-      </div>
+      <ErrorLine inset text={error} onRetry={history === 'failed' ? () => void openAgain() : undefined} />
       <footer className={styles.foot}>{composer}</footer>
     </Over>
   )
@@ -85,7 +82,7 @@ function Messages({ screen }: { screen: RefObject<HTMLElement | null> }) {
   )
   const draw = useCallback((row: Row) => <AssistantMessageBubble {...row} />, [])
   const heard = useWholeAnswer(messages, streaming)
-  if (history === 'coming') return <div className={styles.middle}><Spinner size={28} label="Henter samtalen" /></div>
+  if (history === 'coming') return <Middle><Spinner size={28} label="Henter samtalen" /></Middle>
   if (rows.length === 0) {
     const text = hasDraft
       ? 'Se gjennom meldingen nedenfor. Du kan redigere den før du sender til Nuvra.'

@@ -1,8 +1,9 @@
 import { useEffect } from 'react'
 import type { AssistantConversation } from '../../chat-core/api/assistant.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
-import { Icon } from '../icons/index.ts'
-import { IconTile, Pressable, ScrollArea, SectionHeader, Spinner, Text, walkRows } from '../kit/index.ts'
+import {
+  FloatingButton, IconTile, Middle, Pressable, ScrollArea, SectionHeader, Spinner, Text, walkRows,
+} from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useReload } from '../shell/reload.ts'
@@ -64,14 +65,7 @@ export function AssistantHome() {
           ) : <NoConversations />}
         </div>
       </ScrollArea>
-      <Pressable
-        className={styles.begin}
-        aria-label="Ny samtale med Nuvra"
-        title="Ny samtale med Nuvra"
-        onPress={() => begin()}
-      >
-        <Icon name="nuvra" size={26} />
-      </Pressable>
+      <FloatingButton icon="nuvra" label="Ny samtale med Nuvra" onPress={() => begin()} />
     </>
   )
 }
@@ -79,7 +73,7 @@ export function AssistantHome() {
 function NoConversations() {
   const isKnown = useAssistant(state => state.listed)
   const error = useAssistant(state => state.error)
-  if (!isKnown && !error) return <div className={styles.middle}><Spinner label="Henter samtalene" /></div>
+  if (!isKnown && !error) return <Middle><Spinner label="Henter samtalene" /></Middle>
   return (
     <p className={styles.nothing} role={error ? 'alert' : undefined}>
       {error ?? 'Ingen samtaler ennå. Spør Nuvra om noe — ordrer, kunder, tall, hva som helst i Zelto.'}

@@ -3,7 +3,7 @@ import type { AssistantMessage } from '../../chat-core/api/assistant.ts'
 import { hasAnswerAttachments } from '../../chat-core/assistant/attachments.ts'
 import { readableText } from '../../chat-core/assistant/content.ts'
 import { CardButton } from '../cards/controls.tsx'
-import { classes, Pressable, Spinner } from '../kit/index.ts'
+import { classes, Spinner, TextButton } from '../kit/index.ts'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { renderProbe } from '../renderProbe.ts'
 import { useStores } from '../stores.tsx'
@@ -67,7 +67,7 @@ function LongText({ text, plain }: { text: string; plain?: boolean }) {
     <>
       {plain ? shown : <MarkdownView text={shown} />}
       {shown.length < text.length && (
-        <Pressable className={styles.more} onPress={() => setPages(pages + 1)}>… Vis mer</Pressable>
+        <TextButton onPress={() => setPages(pages + 1)}>… Vis mer</TextButton>
       )}
     </>
   )

@@ -4,7 +4,7 @@ import type { OperationOutcome } from '../../chat-core/assistant/operations.ts'
 import { CardButton } from '../cards/controls.tsx'
 import { CardEyebrow } from '../cards/pieces.tsx'
 import { toneInk } from '../cards/tones.ts'
-import { classes, LiveText, Pressable, useFocusKept } from '../kit/index.ts'
+import { classes, LiveText, TextButton, useFocusKept } from '../kit/index.ts'
 import styles from './cards.module.css'
 
 /** A call that the assistant wants to make, and what came of it. Nothing happens before a press. */
@@ -58,9 +58,9 @@ function LongCode({ text }: { text: string }) {
     <>
       <pre className={styles.code}>{isWhole ? text : text.slice(0, mostCode)}</pre>
       {text.length > mostCode && (
-        <Pressable className={styles.more} aria-expanded={isWhole} onPress={() => setIsWhole(!isWhole)}>
+        <TextButton aria-expanded={isWhole} onPress={() => setIsWhole(!isWhole)}>
           {isWhole ? 'Vis mindre' : `Viser ${mostCode} av ${text.length} tegn. Vis alt`}
-        </Pressable>
+        </TextButton>
       )}
     </>
   )

@@ -17,7 +17,7 @@ export function BankConnectionNote() {
   return (
     <>
       {text && <BankNoticeBanner text={text} tone={connection === 'unconfigured' ? 'error' : 'info'} />}
-      <ErrorLine text={error} />
+      <ErrorLine inset text={error} />
     </>
   )
 }

@@ -4,8 +4,8 @@ import { isPaymentApprovable, paymentStatusText } from '../../chat-core/bank/pay
 import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
 import {
-  BackHeader, EmptyText, ErrorLine, LabelValueRow, Over, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, StatusPill,
-  Text,
+  BackHeader, EmptyText, ErrorLine, LabelValueRow, Over, PrimaryPillButton, ScrollArea, SectionHeader, StatusPill, Text,
+  TextButton,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useBank, useStores } from '../stores.tsx'
@@ -98,7 +98,7 @@ function Signing({ approval: { sca, status } }: { approval: PaymentApproval }) {
         {typeof url === 'string' && url !== '' && (
           <PrimaryPillButton label="Åpne bankens signering" onPress={() => void openLink(url)} />
         )}
-        <Pressable className={styles.link} onPress={() => void bank.getState().refreshApproval()}>Oppdater status</Pressable>
+        <TextButton onPress={() => void bank.getState().refreshApproval()}>Oppdater status</TextButton>
       </div>
     </>
   )

@@ -109,4 +109,6 @@ function RsvpButton({ label, tone, busy, onPress }: {
   )
 }
 
-const CalendarSectionLabel = ({ children }: { children: ReactNode }) => <h3 className={styles.label}>{children}</h3>
+const CalendarSectionLabel = ({ children }: { children: ReactNode }) => (
+  <Text as="h3" size="label" tone="faint" className={styles.label}>{children}</Text>
+)

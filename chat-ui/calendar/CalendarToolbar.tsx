@@ -17,7 +17,7 @@ export function CalendarToolbar({ anchor, busy }: { anchor: string; busy: boolea
       {isNarrow && <MenuButton onPress={() => shell.getState().show({ kind: 'drawer' })} />}
       <IconButton icon="back" label="Forrige" onPress={() => step(-1)} />
       <IconButton icon="chevron-right" label="Neste" onPress={() => step(1)} />
-      <PillButton label="I dag" className={styles.today} onPress={today} />
+      <PillButton small label="I dag" onPress={today} />
       <Text as="h1" lines={1} weight="600" className={styles.title} aria-live="polite">
         {calendarTitleFor(view, anchor)}
       </Text>

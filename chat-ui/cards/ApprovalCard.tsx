@@ -7,7 +7,7 @@ import {
 import { cardKey, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
 import type { ApprovalLink } from '../../chat-core/cards/links.ts'
 import { httpsUrl } from '../../chat-core/cards/reading.ts'
-import { Pressable, TextArea, useFocusKept } from '../kit/index.ts'
+import { TextArea, TextButton, useFocusKept } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { CardButton, ChoiceChip } from './controls.tsx'
@@ -83,7 +83,7 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
         />
       ) : <p className={styles.reply}>{draft || '—'}</p>}
       {tracking && (
-        <Pressable role="link" className={styles.link} onPress={() => void openLink(tracking)}>Åpne sporing ↗</Pressable>
+        <TextButton role="link" className={styles.link} onPress={() => void openLink(tracking)}>Åpne sporing ↗</TextButton>
       )}
       <div ref={controls} className={styles.controls} tabIndex={-1}>
         {isEditing ? (

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Card } from '../../chat-core/cards/card.ts'
-import { Pressable } from '../kit/index.ts'
+import { TextButton } from '../kit/index.ts'
 import styles from './CardDraft.module.css'
 import { CardView } from './CardView.tsx'
 import { CodeBlock } from './CodeBlock.tsx'
@@ -15,9 +15,9 @@ export function CardDraft({ code, card }: { code: string; card: Card }) {
     <div className={styles.draft}>
       <div className={styles.header}>
         <CardEyebrow text="Kortutkast" />
-        <Pressable className={styles.toggle} onPress={() => setShowsCode(!showsCode)}>
+        <TextButton onPress={() => setShowsCode(!showsCode)}>
           {showsCode ? 'Vis kortet' : 'Vis koden'}
-        </Pressable>
+        </TextButton>
       </div>
       {showsCode ? <CodeBlock code={code} language="zelto-card" /> : <CardView card={card} />}
       <CardNote text="Utkast fra en melding. Knapper tegnes ikke — bare plattformen kan sende et kort som handler." />

@@ -4,6 +4,7 @@ import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { classes, moveFocus, Pressable, ScrollArea, useFocusInside, useWindowSize, walkTabs } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { CardButton } from './controls.tsx'
+import { CardEyebrow } from './pieces.tsx'
 import { ReportChart } from './ReportChart.tsx'
 import { ReportMetrics } from './ReportPresentation.tsx'
 import styles from './ReportViewer.module.css'
@@ -47,7 +48,7 @@ export function ReportViewer({ report, onClose }: OverlayProps<'report'>) {
       >
         <header className={styles.header}>
           <div>
-            <div className={styles.capitals}>{subtitle}</div>
+            <CardEyebrow text={subtitle} />
             <h2 className={styles.name}>{title}</h2>
           </div>
           <CardButton title="Lukk presentasjon" onPress={onClose} />

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import {
   compactCount, socialPostDate, type SocialMediaItem, type SocialPlatform, type SocialPostEmbed,
 } from '../../chat-core/cards/socialPost.ts'
-import { classes, Pressable, Text } from '../kit/index.ts'
+import { classes, Pressable, Text, TextButton } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import styles from './SocialPostCard.module.css'
 
@@ -51,9 +51,9 @@ export function SocialPostCard({ post }: { post: SocialPostEmbed }) {
       {isInstagram && text}
       <footer className={styles.footer}>
         <span className={styles.date}>{socialPostDate(post.postedAt)}</span>
-        <Pressable role="link" className={styles.link} onPress={() => void openLink(permalink)}>
+        <TextButton role="link" className={styles.link} onPress={() => void openLink(permalink)}>
           Åpne på {label} ↗
-        </Pressable>
+        </TextButton>
       </footer>
     </article>
   )

@@ -1,7 +1,7 @@
 /** The small pieces that cards are made of. They draw nothing when they have nothing to say. */
 import { useState } from 'react'
 import type { CardTone, FactItem, TableCell, TableColumn } from '../../chat-core/cards/card.ts'
-import { classes, Pressable } from '../kit/index.ts'
+import { classes, TextButton } from '../kit/index.ts'
 import styles from './pieces.module.css'
 import { toneColor, toneInk, valueInk } from './tones.ts'
 
@@ -61,14 +61,13 @@ type ExpandButtonProps = { isExpanded: boolean; count: number; what: string; onP
 
 export function ExpandButton({ isExpanded, count, what, onPress }: ExpandButtonProps) {
   return (
-    <Pressable
-      className={styles.expand}
+    <TextButton
       aria-expanded={isExpanded}
       aria-label={isExpanded ? `Vis færre ${what}` : undefined}
       onPress={onPress}
     >
       {isExpanded ? 'Vis færre' : `Vis alle ${count} ${what}`}
-    </Pressable>
+    </TextButton>
   )
 }
 

@@ -88,7 +88,7 @@ export const ReplySuggestions = memo(function ReplySuggestions({ conversation: r
         />
         <IconButton icon="close" label="Skjul forslagene" size={28} onPress={dismiss} />
       </div>
-      <ErrorLine text={error} />
+      <ErrorLine inset text={error} />
       {isThinking && suggestions.length === 0 && <div className={styles.waiting}><Spinner /></div>}
       <ScrollArea className={classes(styles.list, isThinking && styles.dimmed)}>
         {suggestions.map((text, index) => (

@@ -88,7 +88,9 @@ function ScreenshotMenu({ onChoose, isCopying, onCopying }: {
       </div>
       {screenshotModes.map(({ mode, label, keys, about }) => (
         <Fragment key={mode}>
-          {mode === 'clipboard' && <div className={styles.divider}>Kopier uten å legge ved</div>}
+          {mode === 'clipboard' && (
+            <Text as="div" size="label" tone="faint" className={styles.divider}>Kopier uten å legge ved</Text>
+          )}
           <Entry role="menuitem" label={label} about={about} onPress={() => onChoose(mode)}>
             {keys && <Text size="meta" tone="muted">{keys}</Text>}
           </Entry>

@@ -1,7 +1,7 @@
 /** What stands above the field: what the text answers, and what there is to know before it is sent. */
 import type { ReactNode } from 'react'
 import { Icon, type IconName } from '../icons/index.ts'
-import { classes, IconButton, Pressable, Text } from '../kit/index.ts'
+import { classes, IconButton, Text, TextButton } from '../kit/index.ts'
 import type { ScreenshotControls } from './ScreenshotButton.tsx'
 import { clipboardNote } from './screenshots.ts'
 import styles from './strips.module.css'
@@ -45,9 +45,9 @@ export function ScreenshotNotes({
       {problem && (
         <Framed icon="lock" text={problem} isProblem onClose={onDismissProblem}>
           {onOpenSettings && (
-            <Pressable className={styles.link} aria-label="Åpne Systeminnstillinger" onPress={onOpenSettings}>
+            <TextButton aria-label="Åpne Systeminnstillinger" onPress={onOpenSettings}>
               Systeminnstillinger
-            </Pressable>
+            </TextButton>
           )}
         </Framed>
       )}

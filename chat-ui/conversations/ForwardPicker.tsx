@@ -8,7 +8,7 @@ import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
-  EmptyText, ErrorLine, IconButton, moveFocus, ScrollArea, SearchField, Text, useFocusInside, useKeys,
+  BackHeader, EmptyText, ErrorLine, moveFocus, ScrollArea, SearchField, Text, useFocusInside, useKeys,
 } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { ConversationRow } from './ConversationRow.tsx'
@@ -56,10 +56,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
       tabIndex={-1}
       onKeyDown={event => layer.current && moveFocus(event, layer.current)}
     >
-      <header className={styles.head}>
-        <IconButton icon="back" label="Lukk" size={40} onPress={onClose} />
-        <Text as="h2" className={styles.title}>Videresend til</Text>
-      </header>
+      <BackHeader title="Videresend til" backLabel="Lukk" onBack={onClose} />
       <Quote messages={messages} />
       <SearchField
         className={styles.search}
@@ -69,7 +66,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
         value={query}
         onChange={setQuery}
       />
-      <ErrorLine text={error} />
+      <ErrorLine inset text={error} />
       <ScrollArea ref={scroller} className={styles.rows}>
         {rows.length === 0 && <EmptyText text="Ingen andre samtaler i dette selskapet." />}
         <Virtualizer scrollRef={scroller} data={rows} itemSize={76}>

@@ -118,7 +118,7 @@ export function GlobalSearchResults({ field }: { field: RefObject<HTMLInputEleme
 function ResultSection({ label, busy, children }: { label: string; busy: boolean; children: ReactNode }) {
   return (
     <section className={styles.section} aria-label={label}>
-      <h2 className={styles.label}>{label}{busy && <Spinner size={12} />}</h2>
+      <Text as="h2" size="label" tone="faint" className={styles.label}>{label}{busy && <Spinner size={12} />}</Text>
       {children}
     </section>
   )

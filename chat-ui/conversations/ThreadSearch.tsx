@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import type { SearchHit } from '../../chat-core/search/messageSearch.ts'
 import {
-  IconButton, moveFocus, ScrollArea, SearchField, Text, useFocusInside, useKeys, useListCursor,
+  BackHeader, moveFocus, ScrollArea, SearchField, useFocusInside, useKeys, useListCursor,
 } from '../kit/index.ts'
 import { SearchStatus } from './GlobalSearchResults.tsx'
 import { MessageHitRow } from './MessageHitRow.tsx'
@@ -32,10 +32,7 @@ export function ThreadSearch({ conversation, title, onOpen, onClose }: {
       tabIndex={-1}
       onKeyDown={event => layer.current && moveFocus(event, layer.current)}
     >
-      <header className={styles.threadHead}>
-        <IconButton icon="back" label="Lukk søk" size={32} onPress={onClose} />
-        <Text as="h2" lines={1} className={styles.threadTitle}>Søk i {title}</Text>
-      </header>
+      <BackHeader title={`Søk i ${title}`} backLabel="Lukk søk" onBack={onClose} />
       <SearchField
         ref={field}
         className={styles.threadField}

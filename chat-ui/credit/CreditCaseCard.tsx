@@ -15,7 +15,7 @@ import { CardFacts, ExpandButton } from '../cards/pieces.tsx'
 import { firstOf, ReasonField, reasonText, type Reason } from '../cards/ReasonField.tsx'
 import { toneInk } from '../cards/tones.ts'
 import { useBegun } from '../cards/useBegun.ts'
-import { classes, Pressable, useFocusKept } from '../kit/index.ts'
+import { classes, TextButton, useFocusKept } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
@@ -62,9 +62,9 @@ export function CreditCaseCard({ link, place }: CreditCaseCardProps) {
       {decide.error && <p role="alert" className={styles.error}>{decide.error}</p>}
       <Receipt text={receipt} />
       <footer className={styles.footer}>
-        <Pressable role="link" className={styles.link} hint="Åpne saken i Zelto" onPress={() => void openLink(link.url)}>
+        <TextButton role="link" hint="Åpne saken i Zelto" onPress={() => void openLink(link.url)}>
           Åpne i Zelto ↗
-        </Pressable>
+        </TextButton>
         {found && position && (total ?? 0) > 1 && <span className={styles.hint}>{position} av {total} venter</span>}
       </footer>
     </LinkCard>

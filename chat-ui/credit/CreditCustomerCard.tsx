@@ -10,7 +10,7 @@ import { CardBlockView, CardView } from '../cards/CardView.tsx'
 import { CardButton } from '../cards/controls.tsx'
 import { PostActionButton } from '../cards/PostActionButton.tsx'
 import { cardScopeContext } from '../cards/useBegun.ts'
-import { classes, Pressable, Spinner } from '../kit/index.ts'
+import { classes, Spinner, TextButton } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { useMinute } from '../useToday.ts'
@@ -101,14 +101,13 @@ function Status({ card: { state, readAt }, onLoad }: { card: CustomerCard; onLoa
     <div className={styles.status}>
       {isLoading && <Spinner size={14} />}
       <span className={classes(styles.statusText, hasFailed && styles.bad)} role={hasFailed ? 'alert' : undefined}>{text}</span>
-      <Pressable
-        className={styles.refresh}
+      <TextButton
         {...(hasFailed ? named('Prøv igjen', 'Prøv å hente kundestatus på nytt') : named('Oppdater', 'Oppdater kundestatus'))}
         disabled={isLoading}
         onPress={onLoad}
       >
         {hasFailed ? 'Prøv igjen' : 'Oppdater'}
-      </Pressable>
+      </TextButton>
     </div>
   )
 }

@@ -6,8 +6,8 @@ import {
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { OriginalDocumentView } from '../documents/OriginalDocumentView.tsx'
 import {
-  classes, ErrorLine, LabelValueRow, Over, PillButton, PrimaryPillButton, SectionHeader, Spinner, StatusPill, TabStrip, Text,
-  useWindowSize,
+  classes, ErrorLine, LabelValueRow, Middle, Over, PillButton, PrimaryPillButton, SectionHeader, Spinner, StatusPill,
+  TabStrip, Text, useWindowSize,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { Handling } from './Handling.tsx'
@@ -37,8 +37,8 @@ export function InboxDetail() {
       <div className={styles.back}>
         <PillButton label="← Tilbake til køen" onPress={documentInbox.getState().close} />
       </div>
-      {isLoading && !document && <div className={styles.waiting}><Spinner size={24} /></div>}
-      {!isLoading && (error || !document) && <ErrorLine text={error || 'Dokumentet finnes ikke i innboksen.'} />}
+      {isLoading && !document && <Middle><Spinner size={24} /></Middle>}
+      {!isLoading && (error || !document) && <ErrorLine inset text={error || 'Dokumentet finnes ikke i innboksen.'} />}
       {document && !error && (
         <>
           <Summary document={document} />

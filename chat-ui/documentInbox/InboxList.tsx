@@ -6,7 +6,8 @@ import {
 } from '../../chat-core/documents/inboxTexts.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import {
-  EmptyText, PillButton, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, Spinner, StatusPill, Text, walkRows,
+  EmptyText, Middle, PillButton, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, Spinner, StatusPill, Text,
+  walkRows,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
@@ -30,7 +31,7 @@ export function InboxList() {
   return (
     <ScrollArea ref={scroller} className={styles.rows} onKeyDown={event => walkRows(event, '[data-document]')}>
       {isEmpty && <WelcomeCard />}
-      {rows.length === 0 && isLoading && <div className={styles.waiting}><Spinner size={24} /></div>}
+      {rows.length === 0 && isLoading && <Middle><Spinner size={24} /></Middle>}
       {rows.length === 0 && !isEmpty && emptyText && <EmptyText text={emptyText} />}
       <div role="list" aria-label="Dokumenter">
         {rows.map(row => <DocumentRow key={row.document_id} document={row} today={today} />)}

@@ -1,5 +1,5 @@
 import { inboxFileTypes } from '../../chat-core/documents/uploading.ts'
-import { PillButton, Text } from '../kit/index.ts'
+import { ErrorLine, PillButton, Text } from '../kit/index.ts'
 import { usePickFiles } from '../pickFiles.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { CopyAddressButton } from './CopyAddressButton.tsx'
@@ -48,18 +48,11 @@ export function UploadResult() {
   return (
     <>
       <div role="status">{message && <Text as="p" size="secondary" tone="muted" className={styles.uploadText}>{message}</Text>}</div>
-      {error && (
-        <div className={styles.upload}>
-          <Text as="p" role="alert" size="secondary" tone="danger" className={styles.uploadText}>{error}</Text>
-          {failed.length > 0 && (
-            <PillButton
-              label="Prøv igjen"
-              disabled={isUploading}
-              onPress={() => void documentInbox.getState().upload(failed)}
-            />
-          )}
-        </div>
-      )}
+      <ErrorLine
+        text={error}
+        busy={isUploading}
+        onRetry={failed.length > 0 ? () => void documentInbox.getState().upload(failed) : undefined}
+      />
     </>
   )
 }

@@ -6,7 +6,7 @@ import { documentUnavailableText } from '../../chat-core/drive/cards.ts'
 import { driveFileName, driveFileSubtitle } from '../../chat-core/drive/files.ts'
 import { openDriveFile } from '../../chat-core/drive/opening.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, Pressable, Text } from '../kit/index.ts'
+import { classes, IconTile, Pressable, Text } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './documents.module.css'
@@ -30,9 +30,7 @@ export function DriveFileAttachment({ fileId, mine }: { fileId: string | null | 
   const isArtifact = file ? isArtifactFile(file) : false
   const content = (
     <>
-      <span className={styles.cardIcon}>
-        <Icon name={isUnavailable ? 'lock' : isArtifact ? 'artifact' : 'file'} size={18} />
-      </span>
+      <IconTile icon={isUnavailable ? 'lock' : isArtifact ? 'artifact' : 'file'} size={36} iconSize={18} />
       <span className={styles.words}>
         <Text as="div" lines={1} weight="600" size="secondary">{title}</Text>
         <Text as="div" lines={1} size="meta" tone="muted">{subtitle}</Text>

@@ -39,14 +39,11 @@ function NoDocument({ isLoading }: { isLoading: boolean }) {
     <>
       <BackHeader title="Dokument" onBack={drive.getState().closeFile} />
       {isLoading ? <EmptyText text="" loading /> : (
-        <div className={styles.missing}>
-          <Text as="p" weight="600" role="alert">{error ?? 'Dokumentet er ikke tilgjengelig for deg.'}</Text>
-          <PillButton
-            icon="refresh"
-            label="Prøv igjen"
-            onPress={() => fileId && void drive.getState().openFile(fileId)}
-          />
-        </div>
+        <ErrorLine
+          inset
+          text={error ?? 'Dokumentet er ikke tilgjengelig for deg.'}
+          onRetry={() => fileId && void drive.getState().openFile(fileId)}
+        />
       )}
     </>
   )

@@ -25,7 +25,7 @@ export function DocumentVersionRow({ version, current, shown, onPress }: {
   if (!onPress) return <div className={styles.version}>{content}</div>
   return (
     <Pressable
-      className={classes(styles.version, styles.pressable, shown && styles.shown)}
+      className={classes(styles.version, shown && styles.shown)}
       aria-label={`Vis v${number} av ${filename}`}
       aria-pressed={shown}
       onPress={onPress}

@@ -4,9 +4,7 @@ import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
 import { groupSpacesForPicker, hasPermission, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
 import { Icon } from '../icons/index.ts'
-import {
-  ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, SearchField, Text,
-} from '../kit/index.ts'
+import { ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, SearchField, Text } from '../kit/index.ts'
 import { usePickFiles } from '../pickFiles.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useDrive, useStores } from '../stores.tsx'
@@ -34,12 +32,9 @@ export function FilesHeader({ onDialog }: { onDialog: (dialog: FilesDialog) => v
           <UploadLine />
         </div>
       )}
-      {spacesError ? (
-        <div className={styles.problem}>
-          <ErrorLine text={spacesError} />
-          <PillButton icon="refresh" label="Prøv igjen" onPress={() => void drive.getState().refreshSpaces()} />
-        </div>
-      ) : <div className={styles.error}><ErrorLine text={actionError} /></div>}
+      {spacesError
+        ? <ErrorLine inset text={spacesError} onRetry={() => void drive.getState().refreshSpaces()} />
+        : <ErrorLine inset text={actionError} />}
     </>
   )
 }

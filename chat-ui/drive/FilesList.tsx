@@ -2,9 +2,7 @@ import { useCallback, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { DriveFile } from '../../chat-core/api/driveRecords.ts'
 import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
-import {
-  EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, useHeight, walkRows,
-} from '../kit/index.ts'
+import { EmptyText, ErrorLine, PrimaryPillButton, ScrollArea, Text, useHeight, walkRows } from '../kit/index.ts'
 import { useDrive, useStores } from '../stores.tsx'
 import styles from './drive.module.css'
 import { FilesHeader } from './FilesHeader.tsx'
@@ -32,12 +30,7 @@ export function FilesList({ onDialog }: { onDialog: (dialog: FilesDialog) => voi
 function ListError() {
   const { drive } = useStores()
   const error = useDrive(state => state.error)
-  return error && (
-    <div className={styles.problem}>
-      <ErrorLine text={error} />
-      <PillButton icon="refresh" label="Prøv igjen" onPress={() => void drive.getState().refresh()} />
-    </div>
-  )
+  return <ErrorLine inset text={error} onRetry={() => void drive.getState().refresh()} />
 }
 
 function NoRows() {

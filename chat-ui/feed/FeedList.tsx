@@ -3,8 +3,8 @@ import { useStore } from 'zustand'
 import { feedListRows } from '../../chat-core/feed/posts.ts'
 import { feedTagLabel } from '../../chat-core/feed/tags.ts'
 import {
-  ErrorLine, FilterChip, MenuButton, PillButton, Pressable, PrimaryPillButton, ScrollArea, Spinner, splitWidth, Text,
-  useWindowSize,
+  ErrorLine, FilterChip, MenuButton, Middle, PillButton, PrimaryPillButton, ScrollArea, Spinner, splitWidth, Text,
+  TextButton, useWindowSize,
 } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useChat, useFeed, useStores } from '../stores.tsx'
@@ -78,7 +78,7 @@ function FeedTopicFilter() {
   if (vocabulary.length === 0 && others.length === 0) return null
   return (
     <div className={styles.topics} role="group" aria-label="Emner">
-      <span className={styles.label}>EMNER</span>
+      <Text size="label" tone="faint">EMNER</Text>
       {[...vocabulary, ...others].map(entry => (
         <FilterChip
           key={entry.tag}
@@ -90,7 +90,7 @@ function FeedTopicFilter() {
         />
       ))}
       {active.length > 0 && (
-        <Pressable className={styles.link} aria-label="Vis alle emner" onPress={() => void showAllTags()}>Vis alle</Pressable>
+        <TextButton aria-label="Vis alle emner" onPress={() => void showAllTags()}>Vis alle</TextButton>
       )}
     </div>
   )
@@ -100,13 +100,7 @@ function Failure() {
   const { feed } = useStores()
   const error = useFeed(state => state.error)
   const isLoading = useFeed(state => state.loading)
-  if (!error) return null
-  return (
-    <div className={styles.failure}>
-      <p role="alert">{error}</p>
-      <PillButton label="Prøv igjen" aria-disabled={isLoading} onPress={() => void feed.getState().retry()} />
-    </div>
-  )
+  return <ErrorLine text={error} busy={isLoading} onRetry={() => void feed.getState().retry()} />
 }
 
 function Posts({ followed }: FollowedProps) {
@@ -116,17 +110,17 @@ function Posts({ followed }: FollowedProps) {
   const companies = useChat(state => state.companies)
   const today = useToday()
   const rows = useMemo(() => feedListRows(posts, today), [posts, today])
-  if (followed.length === 0) return <p className={styles.empty}>Velg minst ett selskap for å se Zuriruruz.</p>
+  if (followed.length === 0) return <Middle>Velg minst ett selskap for å se Zuriruruz.</Middle>
   if (hasNone) {
     return (
-      <div className={styles.empty}>
+      <Middle>
         <Text as="h2" size="sectionTitle">{isNarrowed ? 'Ingen innlegg med dette emnet' : 'Her kommer firmanytt'}</Text>
         <p>
           {isNarrowed
             ? 'Prøv et annet emne, eller vis alle.'
             : 'Ingen innlegg ennå. Skriv det første med Nytt innlegg.'}
         </p>
-      </div>
+      </Middle>
     )
   }
   const nameOf = (slug: string) => companies.find(company => company.slug === slug)?.name ?? slug
@@ -135,7 +129,7 @@ function Posts({ followed }: FollowedProps) {
       {rows.map(row => (
         <Fragment key={row.key}>
           {row.kind === 'heading'
-            ? <h2 className={styles.date}>{row.label}</h2>
+            ? <Text as="h2" size="label" tone="faint" className={styles.date}>{row.label}</Text>
             : <PostCard post={row.post} companyName={followed.length > 1 ? nameOf(row.post.company_slug) : ''} />}
         </Fragment>
       ))}

@@ -4,7 +4,7 @@ import { placeKey } from '../../chat-core/feed/posts.ts'
 import { followedCompanies } from '../../chat-core/feed/selection.ts'
 import { openFeedPost } from '../../chat-core/feed/thread.ts'
 import { postDraft } from '../../chat-core/feed/writing.ts'
-import { ListScreen, Over, Spinner } from '../kit/index.ts'
+import { ListScreen, Middle, Over, Spinner } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { useChat, useFeed, useStores } from '../stores.tsx'
 import styles from './feed.module.css'
@@ -18,7 +18,7 @@ export function FeedScreen({ commentField }: { commentField: ReactNode }) {
   const adoption = useChat(state => state.adoption)
   const isKnown = useStore(newsSelection, state => state.loaded)
   useEffect(() => void newsSelection.getState().load(), [newsSelection, adoption])
-  if (!isKnown) return <div className={styles.waiting}><Spinner size={28} label="Henter Zuriruruz" /></div>
+  if (!isKnown) return <Middle><Spinner size={28} label="Henter Zuriruruz" /></Middle>
   return <OpenFeed key={adoption} commentField={commentField} />
 }
 

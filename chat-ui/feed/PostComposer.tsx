@@ -33,7 +33,7 @@ export function PostComposer({ followed }: { followed: readonly string[] }) {
         <div className={styles.form}>
           {offered.length > 1 && (
             <div className={styles.group} role="group" aria-label="Publiser i">
-              <span className={styles.label}>PUBLISER I</span>
+              <Text size="label" tone="faint">PUBLISER I</Text>
               <div className={styles.row}>
                 {offered.map(({ name, slug }) => (
                   <FilterChip
@@ -168,7 +168,7 @@ function Poll({ draft }: { draft: PostDraft }) {
   const hint = pollHint(draft)
   return (
     <div className={styles.group} role="group" aria-label="Avstemning">
-      <span className={styles.label}>AVSTEMNING — SPØRSMÅLET ER TEKSTEN OVER</span>
+      <Text size="label" tone="faint">AVSTEMNING — SPØRSMÅLET ER TEKSTEN OVER</Text>
       {options.map((option, index) => (
         <div key={index} className={styles.optionRow}>
           <TextField

@@ -4,7 +4,7 @@ import { threadFeedComments } from '../../chat-core/feed/comments.ts'
 import { isSamePerson, postDateText } from '../../chat-core/feed/posts.ts'
 import { commentDraft, openFeedPost } from '../../chat-core/feed/thread.ts'
 import {
-  BackHeader, classes, ConfirmDialog, PillButton, Pressable, ScrollArea, Spinner, Text, useKeys,
+  BackHeader, classes, ConfirmDialog, ErrorLine, Middle, ScrollArea, Spinner, Text, TextButton, useKeys,
 } from '../kit/index.ts'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useChat, useFeed, useStores } from '../stores.tsx'
@@ -84,13 +84,7 @@ function Failure() {
   const { feed } = useStores()
   const error = useFeed(state => state.thread?.error ?? commentDraft(state).error)
   const isLoading = useFeed(state => state.thread?.loading)
-  if (!error) return null
-  return (
-    <div className={styles.failure}>
-      <p role="alert">{error}</p>
-      <PillButton label="Prøv igjen" aria-disabled={isLoading} onPress={() => void feed.getState().loadComments()} />
-    </div>
-  )
+  return <ErrorLine text={error} busy={isLoading} onRetry={() => void feed.getState().loadComments()} />
 }
 
 type CommentsProps = { me: string; onDelete: (commentId: string) => void }
@@ -103,7 +97,7 @@ function Comments({ me, onDelete }: CommentsProps) {
   if (isLoading && entries.length === 0) {
     return <div className={styles.end}><Spinner size={24} label="Henter kommentarer" /></div>
   }
-  if (entries.length === 0) return hasFailed ? null : <p className={styles.empty}>Ingen kommentarer ennå. Si noe fint.</p>
+  if (entries.length === 0) return hasFailed ? null : <Middle>Ingen kommentarer ennå. Si noe fint.</Middle>
   return (
     <section className={styles.thread} aria-label="Kommentarer">
       {entries.map(({ comment, replies }) => (
@@ -154,8 +148,8 @@ function FeedCommentRow({ comment, me, canReply, onDelete }: CommentsProps & {
 function OwnAction({ label, isDanger, onPress }: { label: string; isDanger?: boolean; onPress: () => void }) {
   const isTaken = useFeed(state => commentDraft(state).edit !== null || commentDraft(state).sending)
   return (
-    <Pressable className={classes(styles.link, isDanger && styles.danger)} disabled={!isDanger && isTaken} onPress={onPress}>
+    <TextButton className={classes(isDanger && styles.danger)} disabled={!isDanger && isTaken} onPress={onPress}>
       {label}
-    </Pressable>
+    </TextButton>
   )
 }

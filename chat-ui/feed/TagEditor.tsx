@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import type { WrittenTags } from '../../chat-core/feed/state.ts'
 import { feedTagLabel, mostFeedTags, normalizeFeedTag, withTypedTag } from '../../chat-core/feed/tags.ts'
-import { FilterChip, IconButton, TextField } from '../kit/index.ts'
+import { FilterChip, IconButton, Text, TextField } from '../kit/index.ts'
 import { useFeed } from '../stores.tsx'
 import styles from './feed.module.css'
 
@@ -39,7 +39,7 @@ export function TagEditor({ tags, typedTag, disabled, onChange }: WrittenTags & 
 
   return (
     <div className={styles.tagEditor} role="group" aria-label="Emneknagger">
-      <span className={styles.label}>EMNEKNAGGER</span>
+      <Text size="label" tone="faint">EMNEKNAGGER</Text>
       {tags.length > 0 && (
         <div className={styles.row}>
           {tags.map(tag => (

@@ -3,9 +3,9 @@ import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { Icon, iconGlyphs, type IconName } from '../icons/index.ts'
 import {
   BackHeader, Column, ConfirmDialog, CountBadge, EmptyText, ErrorBoundary, ErrorLine, FilterChip, IconButton, IconTile,
-  LabeledChipGroup, LabelValueRow, LiveText, NoticeToast, OptionChips, PillButton, PrimaryPillButton, PromptDialog,
-  RadioGroup, Row, ScreenTitleBar, ScrollArea, SearchField, SectionHeader, SectionLabel, Sheet, SheetItem, Spinner,
-  StatTile, StatusPill, Switch, TabStrip, Text, TextArea, TextField, type Point,
+  LabeledChipGroup, LabelValueRow, LiveText, Middle, NoticeToast, OptionChips, PillButton, PrimaryPillButton,
+  PromptDialog, RadioGroup, Row, ScreenTitleBar, ScrollArea, SearchField, SectionHeader, SectionLabel, Sheet, SheetItem,
+  Spinner, StatTile, StatusPill, Switch, TabStrip, Text, TextArea, TextButton, TextField, type Point,
 } from '../kit/index.ts'
 import { useTheme } from '../theme/index.ts'
 import { Cards } from './Cards.tsx'
@@ -156,6 +156,8 @@ function Buttons() {
         <PillButton label="Inviter" icon="invite" />
         <PillButton label="Fjern" tone="danger" icon="close" />
         <PillButton label="Fjern" tone="danger" disabled />
+        <PillButton small label="Del" />
+        <TextButton>Vis alle</TextButton>
       </Row>
       <Row gap="xs">
         <IconButton icon="search" label="Søk" />
@@ -285,6 +287,7 @@ function Notices({ notices }: { notices: ReturnType<typeof createNoticeStore> })
         <Spinner size={28} label="Henter" />
       </Row>
       <ErrorLine text="Kunne ikke lagre endringene." />
+      <ErrorLine text="Kunne ikke hente sidene." onRetry={() => {}} />
     </Section>
   )
 }
@@ -307,7 +310,13 @@ function Lists() {
         <div className={styles.card}>
           <EmptyText text="Ingen treff." />
           <EmptyText text="Ingen treff." loading />
-          <Row gap="sm"><IconTile icon="artifact" size={40} /><IconTile round icon="nuvra" size={40} /></Row>
+          <Middle><h2>Ingen samtale er valgt</h2>Velg en i listen.</Middle>
+          <Row gap="sm">
+            <IconTile icon="artifact" size={40} />
+            <IconTile round icon="nuvra" size={40} />
+            <IconTile round icon="archive" size={40} tone="muted" />
+            <IconTile round icon="place" size={40} tone="brand" />
+          </Row>
           <Row gap="sm"><StatTile value={42} label="Åpne" /><StatTile value="3 t" label="Svartid" /></Row>
         </div>
       </div>

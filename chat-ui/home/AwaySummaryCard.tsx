@@ -30,7 +30,7 @@ function Summary({ rooms }: { rooms: readonly UnreadRoom[] }) {
       <ErrorLine text={error} />
       {busy ? <Spinner label="Nuvra oppsummerer" /> : (
         <PillButton
-          className={styles.action}
+          small
           icon="nuvra"
           label={error ? 'Prøv igjen' : text ? 'På nytt' : 'Oppsummer'}
           accessibilityLabel={text || error ? 'Oppsummer på nytt' : `Oppsummer de uleste i ${about}`}

@@ -55,7 +55,7 @@ export function FirstRunChecklist() {
             </div>
             {(index > 0 || !company || count > 1) && (
               <PillButton
-                className={styles.action}
+                small
                 label={action}
                 accessibilityLabel={`${action}: ${label}`}
                 onPress={() => shell.getState().show(opens)}

@@ -7,8 +7,8 @@ import type { TabKey } from '../../chat-core/shell/menu.ts'
 import { formatListTime, greetingFor, todayLabel } from '../../chat-core/text/dates.ts'
 import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
-import { Icon, type IconName } from '../icons/index.ts'
-import { Pressable, ScrollArea, SectionHeader, Text } from '../kit/index.ts'
+import { type IconName } from '../icons/index.ts'
+import { IconTile, Pressable, ScrollArea, SectionHeader, Text } from '../kit/index.ts'
 import { ConversationAvatar } from '../people/ConversationAvatar.tsx'
 import { useBadges, useNavigation } from '../shell/navigation.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -89,7 +89,7 @@ function HomeActionCard({ icon, label, hint, onPress }: {
 }) {
   return (
     <Pressable className={styles.action} aria-label={`${label} · ${hint}`} onPress={onPress}>
-      <span className={styles.actionIcon}><Icon name={icon} size={18} /></span>
+      <IconTile icon={icon} size={28} iconSize={18} />
       <Text lines={1} weight="600">{label}</Text>
       <Text lines={1} size="meta" tone="muted">{hint}</Text>
     </Pressable>

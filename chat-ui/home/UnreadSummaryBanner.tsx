@@ -55,14 +55,14 @@ function Banner({ conversation, messages, onDismiss }: {
       <div className={styles.actions}>
         {busy ? <Spinner /> : (
           <PillButton
-            className={styles.action}
+            small
             label={error ? 'Prøv igjen' : text ? 'Oppsummer på nytt' : 'Hva gikk jeg glipp av?'}
             accessibilityLabel={text || error ? 'Oppsummer på nytt' : 'Oppsummer de uleste meldingene'}
             onPress={() => void start()}
           />
         )}
         <PillButton
-          className={styles.action}
+          small
           label="Vis meldingene"
           accessibilityLabel="Gå til første uleste melding"
           onPress={() => void messageActions.jumpToMessage(conversation.conversation_id, first)}

@@ -5,13 +5,13 @@ import { classes } from './classes.ts'
 import { Pressable, type PressableProps } from './Pressable.tsx'
 import { Text } from './Text.tsx'
 
-export type PrimaryPillButtonProps = Omit<PressableProps, 'children'> & { label: string; busy?: boolean }
+export type PrimaryPillButtonProps = Omit<PressableProps, 'children'> & { label: string; busy?: boolean; small?: boolean }
 
 /** The one thing to do on a screen. With `type="submit"` it sends the form around it. */
-export function PrimaryPillButton({ label, busy, disabled, className, ...rest }: PrimaryPillButtonProps) {
+export function PrimaryPillButton({ label, busy, small, disabled, className, ...rest }: PrimaryPillButtonProps) {
   return (
     <Pressable
-      className={classes(styles.pill, styles.primary, className)}
+      className={classes(styles.pill, styles.primary, small && styles.small, className)}
       aria-label={busy ? label : undefined}
       aria-busy={busy || undefined}
       disabled={disabled || busy}
@@ -29,12 +29,18 @@ export type PillButtonProps = Omit<PressableProps, 'children'> & {
   tone?: 'danger'
   /** Filled with its tone: the answer to a question. */
   filled?: boolean
+  /** In rows, and where several stand close together. */
+  small?: boolean
 }
 
-export function PillButton({ label, accessibilityLabel, icon, tone, filled, className, ...rest }: PillButtonProps) {
+export function PillButton({
+  label, accessibilityLabel, icon, tone, filled, small, className, ...rest
+}: PillButtonProps) {
   return (
     <Pressable
-      className={classes(styles.pill, styles.outlined, tone && styles[tone], filled && styles.filled, className)}
+      className={classes(
+        styles.pill, styles.outlined, tone && styles[tone], filled && styles.filled, small && styles.small, className,
+      )}
       aria-label={accessibilityLabel}
       {...rest}
     >
@@ -42,6 +48,11 @@ export function PillButton({ label, accessibilityLabel, icon, tone, filled, clas
       <Text lines={1}>{label}</Text>
     </Pressable>
   )
+}
+
+/** Words that can be pressed, in a line or below a text. */
+export function TextButton({ className, ...rest }: PressableProps) {
+  return <Pressable className={classes(styles.words, className)} {...rest} />
 }
 
 export type IconButtonProps = Omit<PressableProps, 'children'> & {
@@ -67,6 +78,20 @@ export function IconButton({
       {...rest}
     >
       <Icon name={icon} size={iconSize} />
+    </Pressable>
+  )
+}
+
+/** Begins something new, from the lower right corner of a list. Words beside the icon make it longer. */
+export function FloatingButton({ icon, label, words, ...rest }: Omit<PressableProps, 'children'> & {
+  icon: IconName
+  label: string
+  words?: string | false
+}) {
+  return (
+    <Pressable className={styles.floating} aria-label={label} title={words ? undefined : label} {...rest}>
+      <Icon name={icon} size={24} />
+      {words}
     </Pressable>
   )
 }

@@ -73,7 +73,7 @@ export function ChipRow({ children }: { children: ReactNode }) {
 export function LabeledChipGroup({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div role="group" aria-label={label}>
-      <div className={styles.groupLabel} aria-hidden>{label}</div>
+      <Text as="div" size="label" tone="faint" className={styles.groupLabel} aria-hidden>{label}</Text>
       <div className={styles.wrap}>{children}</div>
     </div>
   )

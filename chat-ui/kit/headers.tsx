@@ -1,26 +1,25 @@
 import type { ReactNode } from 'react'
-import { MenuButton } from './buttons.tsx'
-import { classes } from './classes.ts'
+import { IconButton, MenuButton } from './buttons.tsx'
 import styles from './headers.module.css'
-import { Pressable, type PressableProps } from './Pressable.tsx'
+import type { PressableProps } from './Pressable.tsx'
 import { Text } from './Text.tsx'
 
 export function SectionHeader({ label, action }: { label: string; action?: ReactNode }) {
   return (
     <div className={styles.section}>
-      <h2 className={classes(styles.capitals, styles.grow)}>{label}</h2>
+      <Text as="h2" size="label" tone="faint" className={styles.grow}>{label}</Text>
       {action}
     </div>
   )
 }
 
 export function SectionLabel({ label }: { label: string }) {
-  return <div className={classes(styles.capitals, styles.sectionLabel)}>{label}</div>
+  return <Text as="div" size="label" tone="faint" className={styles.sectionLabel}>{label}</Text>
 }
 
 /** Stands above the drawer's folders and sections. */
 export function DrawerSectionHeader({ title }: { title: string }) {
-  return <h2 className={classes(styles.capitals, styles.sectionLabel)}>{title}</h2>
+  return <Text as="h2" size="label" tone="faint" className={styles.sectionLabel}>{title}</Text>
 }
 
 /** The large title bar of the business screens. */
@@ -39,18 +38,17 @@ export function ScreenTitleBar({ title, brand, onMenu }: {
 }
 
 /** The compact header of a screen that was opened from a list. */
-export function BackHeader({ title, subtitle, badge, onBack, right }: {
+export function BackHeader({ title, subtitle, badge, backLabel = 'Tilbake', onBack, right }: {
   title: string
   subtitle?: string
   badge?: ReactNode
-  onBack: PressableProps['onPress']
+  backLabel?: string
+  onBack?: PressableProps['onPress']
   right?: ReactNode
 }) {
   return (
     <header className={styles.backHeader}>
-      <Pressable className={styles.back} aria-label="Tilbake" onPress={onBack}>
-        <span aria-hidden>‹</span>
-      </Pressable>
+      {onBack && <IconButton icon="back" label={backLabel} onPress={onBack} />}
       {badge}
       <div className={styles.grow}>
         <Text as="h1" lines={1} weight="600">{title}</Text>

@@ -4,7 +4,7 @@ export {
   Pressable, pressOf, pressPoint, rightClickProps, type Point, type Press, type PressableProps,
 } from './Pressable.tsx'
 export {
-  IconButton, MenuButton, PillButton, PrimaryPillButton,
+  FloatingButton, IconButton, MenuButton, PillButton, PrimaryPillButton, TextButton,
   type IconButtonProps, type PillButtonProps, type PrimaryPillButtonProps,
 } from './buttons.tsx'
 export { TextArea, TextField, type TextAreaProps, type TextFieldProps } from './TextField.tsx'
@@ -17,7 +17,7 @@ export {
   type FilterChipProps, type OptionChipsProps, type StatusTone,
 } from './chips.tsx'
 export { BackHeader, DrawerSectionHeader, ScreenTitleBar, SectionHeader, SectionLabel } from './headers.tsx'
-export { EmptyText, ErrorLine, LabelValueRow, StatTile } from './notes.tsx'
+export { EmptyText, ErrorLine, LabelValueRow, Middle, StatTile, type ErrorLineProps } from './notes.tsx'
 export { IconTile } from './IconTile.tsx'
 export { CountBadge } from './CountBadge.tsx'
 export { LiveText } from './LiveText.tsx'
@@ -30,6 +30,7 @@ export { compactSheetContext, MenuEntry, Sheet, SheetItem, type SheetItemProps, 
 export { ConfirmDialog, DiscardDialog, type ConfirmDialogProps } from './ConfirmDialog.tsx'
 export { DialogForm, PromptDialog, type DialogFormProps, type PromptDialogProps } from './PromptDialog.tsx'
 export { NoticeToast } from './NoticeToast.tsx'
+export { UndoToast } from './UndoToast.tsx'
 export { ErrorBoundary } from './ErrorBoundary.tsx'
 export { isFocusHeld, moveFocus, useFocusInside, useFocusKept, walkRows } from './focus.ts'
 export { keyLevelContext, useKeys } from './keys.ts'

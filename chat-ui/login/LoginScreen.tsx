@@ -2,7 +2,7 @@ import { useState, type FormEvent, type ReactNode } from 'react'
 import { environments, type Environment } from '../../chat-core/api/environments.ts'
 import { normalizePhone } from '../../chat-core/api/phone.ts'
 import { classes } from '../kit/classes.ts'
-import { ErrorLine, Pressable, ScrollArea, Spinner, TextField } from '../kit/index.ts'
+import { ErrorLine, Pressable, ScrollArea, Spinner, TextButton, TextField } from '../kit/index.ts'
 import styles from './LoginScreen.module.css'
 
 export type SignIn = {
@@ -261,9 +261,9 @@ function PrimaryButton({ label, ready, busy, disabled, submit, onPress }: {
 
 function LinkButton({ label, disabled, onPress }: { label: string; disabled?: boolean; onPress: () => void }) {
   return (
-    <Pressable className={styles.link} disabled={disabled} onPress={onPress}>
+    <TextButton className={styles.link} disabled={disabled} onPress={onPress}>
       {label}
-    </Pressable>
+    </TextButton>
   )
 }
 

@@ -3,9 +3,10 @@ import { Virtualizer, type VirtualizerHandle } from 'virtua'
 import { isUnreadThread } from '../../chat-core/mail/actions.ts'
 import { folderLabel } from '../../chat-core/mail/folders.ts'
 import { searchOf } from '../../chat-core/mail/list.ts'
-import { Icon } from '../icons/index.ts'
 import type { IconName } from '../icons/index.ts'
-import { classes, IconButton, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text, walkRows } from '../kit/index.ts'
+import {
+  classes, FloatingButton, IconButton, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text, walkRows,
+} from '../kit/index.ts'
 import { useMail, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './list.module.css'
@@ -82,15 +83,13 @@ export function MailThreadList({ hasMenu, isWide, hasCompose }: {
         {hasCompose && <div className={styles.room} />}
       </ScrollArea>
       {hasCompose && (
-        <Pressable
-          className={styles.compose}
-          aria-label="Skriv ny e-post"
+        <FloatingButton
+          icon="compose"
+          label="Skriv ny e-post"
+          words={!isScrolled && 'Skriv'}
           data-testid="mail-compose-fab"
           onPress={() => mail.getState().startCompose()}
-        >
-          <Icon name="compose" size={22} />
-          {!isScrolled && 'Skriv'}
-        </Pressable>
+        />
       )}
     </section>
   )

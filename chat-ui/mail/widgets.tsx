@@ -1,9 +1,8 @@
 import type { ReactNode } from 'react'
 import type { MailAccount, MailAction, MailFolder } from '../../chat-core/api/mail.ts'
-import { Icon } from '../icons/index.ts'
 import type { IconName } from '../icons/index.ts'
 import { initialsFor } from '../../chat-core/text/names.ts'
-import { classes, IconButton, Text } from '../kit/index.ts'
+import { classes, IconButton, IconTile, Middle, Text } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import styles from './widgets.module.css'
 
@@ -35,14 +34,14 @@ export function MailEmptyState({ icon, title, text, framed, children }: {
   children?: ReactNode
 }) {
   return (
-    <div className={styles.emptyPane}>
+    <Middle>
       <div className={classes(styles.empty, framed && styles.framed)}>
-        <span className={styles.emptyIcon}><Icon name={icon} size={32} /></span>
+        <IconTile round icon={icon} size={72} iconSize={32} tone="muted" />
         <Text as="h2" size="sectionTitle">{title}</Text>
         {text && <Text as="p" tone="muted">{text}</Text>}
         {children}
       </div>
-    </div>
+    </Middle>
   )
 }
 

@@ -2,7 +2,9 @@ import { useEffect, useState, type FormEvent } from 'react'
 import { useStore } from 'zustand'
 import type { MeetingInvite } from '../../chat-core/api/meetings.ts'
 import { inviteStatusText } from '../../chat-core/meetings/meetingsStore.ts'
-import { classes, EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, TextField } from '../kit/index.ts'
+import {
+  classes, EmptyText, ErrorLine, PillButton, PrimaryPillButton, ScrollArea, Text, TextField,
+} from '../kit/index.ts'
 import { Panel } from './Panel.tsx'
 import styles from './people.module.css'
 import { useMeetingStores } from './stores.tsx'
@@ -49,12 +51,12 @@ export function InviteLinksPanel({ onShare, onClose }: { onShare: (link: string)
       <ErrorLine text={error} />
       {fresh && (
         <div className={styles.fresh}>
-          <p className={styles.capitals}>KOPIER DEN NÅ — DEN VISES BARE ÉN GANG</p>
+          <Text as="p" size="label" className={styles.hand}>KOPIER DEN NÅ — DEN VISES BARE ÉN GANG</Text>
           <p className={styles.link}>{fresh.link}</p>
           <div className={styles.buttons}>
-            <PillButton className={styles.pill} label="Del" accessibilityLabel="Del lenka" onPress={() => onShare(fresh.link)} />
+            <PillButton small label="Del" accessibilityLabel="Del lenka" onPress={() => onShare(fresh.link)} />
             <PillButton
-              className={styles.pill}
+              small
               label="Ferdig"
               accessibilityLabel="Skjul lenka"
               onPress={meetings.getState().clearFreshInvite}
@@ -89,7 +91,8 @@ function Invite({ invite, onRevoke }: { invite: MeetingInvite; onRevoke: (id: st
       </div>
       {isActive && (
         <PillButton
-          className={styles.pill}
+          small
+          className={styles.revoke}
           label="Trekk tilbake"
           accessibilityLabel={`Trekk tilbake lenka til ${name || 'gjesten'}`}
           onPress={() => onRevoke(id)}

@@ -13,19 +13,19 @@ export function LobbyPanel({ guests, onDecide }: {
       <LiveText hidden text={names.length > 0 ? `Venter på å slippe inn: ${names.join(', ')}` : ''} />
       {guests.length > 0 && (
         <section className={styles.waiting} aria-label="Venter på å slippe inn">
-          <p className={styles.capitals} aria-hidden>VENTER PÅ Å SLIPPE INN</p>
+          <Text as="p" size="label" className={styles.hand} aria-hidden>VENTER PÅ Å SLIPPE INN</Text>
           <ul>
             {guests.map(({ guest_id: id, display_name: name }, index) => (
               <li key={id} className={styles.row}>
                 <Text lines={1} className={styles.words}>{names[index]}</Text>
                 <PillButton
-                  className={styles.pill}
+                  small
                   label="Slipp inn"
                   accessibilityLabel={`Slipp inn ${name || 'gjest'}`}
                   onPress={() => onDecide(id, 'admit')}
                 />
                 <PillButton
-                  className={styles.pill}
+                  small
                   label="Avvis"
                   accessibilityLabel={`Avvis ${name || 'gjest'}`}
                   onPress={() => onDecide(id, 'deny')}

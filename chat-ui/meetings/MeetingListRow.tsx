@@ -1,7 +1,6 @@
 import type { RoomRow } from '../../chat-core/api/meetings.ts'
 import { formatClock, formatListTime, formatShortDate, isSameDay } from '../../chat-core/text/dates.ts'
-import { Icon } from '../icons/index.ts'
-import { classes, Pressable, Text } from '../kit/index.ts'
+import { classes, IconTile, Pressable, Text } from '../kit/index.ts'
 import styles from './MeetingsScreen.module.css'
 
 export function MeetingListRow({ room, onJoin }: { room: RoomRow; onJoin: (code: string) => void }) {
@@ -10,7 +9,7 @@ export function MeetingListRow({ room, onJoin }: { room: RoomRow; onJoin: (code:
   const { icon, text } = states[status ?? ''] ?? ended
   return (
     <Pressable className={classes(styles.row, isOpen && styles.open)} onPress={() => onJoin(code)}>
-      <span className={styles.badge}><Icon name={icon} size={20} /></span>
+      <IconTile round icon={icon} size={40} tone={isOpen ? undefined : 'muted'} />
       <span className={styles.texts}>
         <Text lines={1} weight={isOpen ? '600' : undefined}>{title || 'Møte'}</Text>
         <Text size="secondary" lines={1} className={styles.about}>{text} · {timeOf(room)} · kode {code}</Text>

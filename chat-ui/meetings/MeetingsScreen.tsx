@@ -2,9 +2,8 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { typedMeetingCode } from '../../chat-core/text/meetingCode.ts'
 import { useHost } from '../host.tsx'
-import { Icon } from '../icons/index.ts'
 import {
-  EmptyText, ErrorLine, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, TextField, walkRows,
+  EmptyText, ErrorLine, FloatingButton, PrimaryPillButton, ScrollArea, SectionHeader, TextField, walkRows,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
@@ -48,9 +47,7 @@ export function MeetingsScreen() {
           <MeetingList onJoin={onJoin} />
         </div>
       </ScrollArea>
-      <Pressable className={styles.begin} onPress={() => setCreating(true)}>
-        <Icon name="video" size={20} /> Nytt møte
-      </Pressable>
+      <FloatingButton icon="video" label="Nytt møte" words="Nytt møte" onPress={() => setCreating(true)} />
       {isCreating && <NewMeetingDialog onJoin={onJoin} onClose={() => setCreating(false)} />}
     </div>
   )

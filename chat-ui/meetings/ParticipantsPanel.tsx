@@ -56,11 +56,11 @@ function Row({ participant, handPosition, isPinned, canMute, onAskToMute, onPin 
       <div className={styles.words}>
         <Text as="p" lines={1}>{name}{isLocal && ' (du)'}</Text>
         {handPosition > 0
-          ? <p className={styles.hand}>Hånd oppe · nummer {handPosition}</p>
+          ? <Text as="p" size="meta" className={styles.hand}>Hånd oppe · nummer {handPosition}</Text>
           : sharingScreen && <Text as="p" size="meta" tone="muted">Deler skjerm</Text>}
         {micEnabled && canMute && (
           <PillButton
-            className={styles.pill}
+            small
             label="Be om å dempe"
             accessibilityLabel={`Be ${name} dempe seg`}
             onPress={() => onAskToMute(identity)}

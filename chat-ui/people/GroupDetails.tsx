@@ -177,7 +177,7 @@ function MemberRow({ member, isMe, disabled, onRemove }: {
         <PillButton
           label="Fjern"
           accessibilityLabel={`Fjern ${name} fra samtalen`}
-          className={styles.remove}
+          small
           disabled={disabled}
           onPress={onRemove}
         />

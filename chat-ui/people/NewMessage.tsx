@@ -4,7 +4,7 @@ import type { Conversation, DirectoryMember } from '../../chat-core/api/types.ts
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import type { IconName } from '../icons/index.ts'
 import {
-  ErrorLine, IconButton, moveFocus, ScrollArea, SearchField, TabStrip, Text, useFocusInside, useListCursor,
+  BackHeader, ErrorLine, moveFocus, ScrollArea, SearchField, TabStrip, Text, useFocusInside, useListCursor,
 } from '../kit/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { LinkedContacts } from './LinkedContacts.tsx'
@@ -34,10 +34,7 @@ export function NewMessage({ onClose }: OverlayProps<'newMessage'>) {
       onKeyDown={event => layer.current && moveFocus(event, layer.current)}
     >
       <div className={styles.page}>
-        <header className={styles.head}>
-          <IconButton icon="back" label="Lukk" size={40} onPress={onClose} />
-          <Text as="h1" className={styles.title}>Ny melding</Text>
-        </header>
+        <BackHeader title="Ny melding" backLabel="Lukk" onBack={onClose} />
         <SearchField
           ref={field}
           className={styles.search}
@@ -53,7 +50,7 @@ export function NewMessage({ onClose }: OverlayProps<'newMessage'>) {
           value={tab}
           onChange={setTab}
         />
-        <ErrorLine text={error} />
+        <ErrorLine inset text={error} />
         {isContacts
           ? <LinkedContacts query={query} onOpened={onClose} />
           : <Colleagues query={query} field={field} onClose={onClose} />}
@@ -156,7 +153,11 @@ function Colleagues({ query, field, onClose }: {
 }
 
 function ListLabel({ title, aside }: { title: string; aside?: string }) {
-  return <h2 className={styles.label}>{title}{aside && <span className={styles.aside}>{aside}</span>}</h2>
+  return (
+    <Text as="h2" size="label" tone="faint" className={styles.label}>
+      {title}{aside && <span className={styles.aside}>{aside}</span>}
+    </Text>
+  )
 }
 
 function rowsOf(people: readonly DirectoryMember[], recent: number, isSearching: boolean): Row[] {

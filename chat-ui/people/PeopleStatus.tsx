@@ -1,5 +1,4 @@
-import { PillButton, Spinner, Text } from '../kit/index.ts'
-import styles from './NewMessage.module.css'
+import { Middle, PillButton, Spinner, Text } from '../kit/index.ts'
 
 /** Stands in for a list of people that is empty. */
 export function PeopleStatus({ loading, failed, query, retry, onInvite }: {
@@ -9,7 +8,7 @@ export function PeopleStatus({ loading, failed, query, retry, onInvite }: {
   retry: () => void
   onInvite: () => void
 }) {
-  if (loading) return <div className={styles.status} role="status"><Spinner size={18} /> Henter kollegaer…</div>
+  if (loading) return <Middle role="status"><Spinner size={18} /> Henter kollegaer…</Middle>
   const wanted = query.trim()
   const [title, message] = failed
     ? ['Fikk ikke tak i kollegalisten', 'Sjekk nettet og prøv igjen.']
@@ -20,7 +19,7 @@ export function PeopleStatus({ loading, failed, query, retry, onInvite }: {
         ]
       : ['Ingen kollegaer her ennå', 'Folk med tilgang til selskapet ditt dukker opp her.']
   return (
-    <div className={styles.status}>
+    <Middle>
       <Text as="h2" lines={2} weight="600">{title}</Text>
       <Text as="p" size="secondary" tone="muted">{message}</Text>
       {failed ? (
@@ -33,7 +32,7 @@ export function PeopleStatus({ loading, failed, query, retry, onInvite }: {
           onPress={onInvite}
         />
       )}
-    </div>
+    </Middle>
   )
 }
 

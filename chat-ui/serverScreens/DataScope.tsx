@@ -1,7 +1,7 @@
 import { useCallback, useState, type ReactNode } from 'react'
 import type { DataSource } from '../../chat-core/serverScreens/nodes.ts'
 import { isRecord, sameValue } from '../../chat-core/values.ts'
-import { Spinner } from '../kit/index.ts'
+import { Middle, Spinner } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import type { NodeProps, ServerScreenContext } from './context.ts'
 import { NodePanel } from './NodePanel.tsx'
@@ -30,7 +30,7 @@ function Fetched({ source: given, ctx, children }: Omit<DataScopeProps, 'node'> 
     [chat, adoption, company, source],
   )
   const answer = useLoaded(load)
-  if (!answer) return <div className={styles.waiting}><Spinner label="Henter tallene" /></div>
+  if (!answer) return <Middle><Spinner label="Henter tallene" /></Middle>
   if ('error' in answer) return <NodePanel><p role="alert" className={styles.muted}>Kunne ikke hente tallene.</p></NodePanel>
   return children({ ...ctx, data: answer.value })
 }

@@ -4,7 +4,7 @@ import { fetchServerScreen } from '../../chat-core/api/chatApp.ts'
 import { makeRef } from '../../chat-core/api/refs.ts'
 import { readServerScreen } from '../../chat-core/serverScreens/nodes.ts'
 import { shownCompany } from '../../chat-core/shell/companies.ts'
-import { PillButton, ScrollArea, Spinner, splitWidth, useWindowSize } from '../kit/index.ts'
+import { Middle, PillButton, ScrollArea, Spinner, splitWidth, useWindowSize } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
@@ -30,13 +30,13 @@ export function ServerScreen({ slug }: { slug: string }) {
   const isWide = useWindowSize().width >= splitWidth
   useReload(() => setTries(tries + 1))
 
-  if (!answer) return <div className={styles.middle}><Spinner size={28} label="Henter siden" /></div>
+  if (!answer) return <Middle className={styles.middle}><Spinner size={28} label="Henter siden" /></Middle>
   if ('error' in answer) {
     return (
-      <div className={styles.middle}>
+      <Middle className={styles.middle}>
         <p role="alert">{errorText(answer.error)}</p>
         <PillButton label="Prøv igjen" onPress={() => setTries(tries + 1)} />
-      </div>
+      </Middle>
     )
   }
   const { company, title, body, portalHref } = answer.value

@@ -145,7 +145,7 @@ function CreateForm({ onCancel, onDone }: { onCancel: () => void; onDone: (saved
         <input type="checkbox" checked={understood} onChange={event => setUnderstood(event.target.checked)} />
         Jeg forstår at en glemt passordfrase ikke kan gjenopprettes.
       </label>
-      <Outcome error={error} />
+      <ErrorLine text={error} />
       <FormButtons label={busy ? 'Låser…' : 'Lagre sikkerhetskopi'} busy={busy} onCancel={onCancel} />
     </form>
   )
@@ -174,7 +174,7 @@ function RestoreForm({ onCancel, onDone }: { onCancel: () => void; onDone: () =>
         samtaler etterpå — to enheter på én nøkkel går hver sin vei.
       </Text>
       <Passphrase autoFocus label="Passordfrase" value={passphrase} onChange={setPassphrase} />
-      <Outcome error={error} />
+      <ErrorLine text={error} />
       <FormButtons label={busy ? 'Åpner…' : 'Gjenopprett'} busy={busy} onCancel={onCancel} />
     </form>
   )
@@ -196,8 +196,6 @@ function Passphrase({ label, placeholder = label, autoFocus, value, onChange }: 
     />
   )
 }
-
-const Outcome = ({ error }: { error: string }) => error && <div className={styles.failed}><ErrorLine text={error} /></div>
 
 function FormButtons({ label, busy, onCancel }: { label: string; busy: boolean; onCancel: () => void }) {
   return (

@@ -54,7 +54,7 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
   return (
     <div>
       {loading && <Text as="p" tone="muted" className={styles.note}>Henter innstillinger …</Text>}
-      {!ready && error && <div className={styles.failure}><ErrorLine text={error} /></div>}
+      {!ready && <ErrorLine inset text={error} />}
       {type && (
         <>
           <SettingsNavRow label="Tilbake til alle varsler" onPress={() => setType(null)} />

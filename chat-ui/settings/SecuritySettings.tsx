@@ -117,7 +117,7 @@ function DevicesAndKeyLog() {
             onRevoke={() => void revoke(device.deviceId)}
           />
         ))}
-        {(failure || error) && <div className={styles.failure}><ErrorLine text={failure || error} /></div>}
+        <ErrorLine inset text={failure || error} />
       </SettingsCard>
       <SettingsFootnote>
         Hver publisering og tilbaketrekking er en linje i en offentlig, kun-tillegg nøkkellogg. Appen sjekker at loggen

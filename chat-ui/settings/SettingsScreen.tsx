@@ -6,7 +6,8 @@ import { accountId } from '../../common/account.ts'
 import { useHost } from '../host.tsx'
 import { Icon } from '../icons/index.ts'
 import {
-  classes, IconButton, moveFocus, Pressable, ScrollArea, splitWidth, Text, useFocusInside, useKeys, useWindowSize,
+  BackHeader, classes, IconButton, moveFocus, Pressable, ScrollArea, splitWidth, Text, useFocusInside, useKeys,
+  useWindowSize,
 } from '../kit/index.ts'
 import { MyAvatar } from '../shell/AccountButton.tsx'
 import { ShortcutsTable } from '../shell/KeyboardShortcuts.tsx'
@@ -102,14 +103,13 @@ function Header({ title, subtitle, onBack, onClose }: {
   onClose: () => void
 }) {
   return (
-    <header className={styles.header}>
-      {onBack && <IconButton icon="back" label="Tilbake til innstillinger" onPress={onBack} />}
-      <div className={styles.titles}>
-        <Text as="h1" lines={1} weight="600">{title}</Text>
-        {subtitle && <Text as="div" size="meta" tone="muted" lines={1}>{subtitle}</Text>}
-      </div>
-      <IconButton icon="close" label="Lukk innstillinger" onPress={onClose} />
-    </header>
+    <BackHeader
+      title={title}
+      subtitle={subtitle}
+      backLabel="Tilbake til innstillinger"
+      onBack={onBack}
+      right={<IconButton icon="close" label="Lukk innstillinger" onPress={onClose} />}
+    />
   )
 }
 
@@ -140,7 +140,7 @@ function SectionList({ groups, chosen, onChoose }: {
 }) {
   return groups.map(({ title, sections }) => (
     <div key={title} className={styles.group} role="group" aria-label={title}>
-      <h2 className={styles.groupTitle}>{title}</h2>
+      <Text as="h2" size="label" tone="faint" className={styles.groupTitle}>{title}</Text>
       {sections.map(({ id, label, hint, icon }) => (
         <Pressable
           key={id}

@@ -6,7 +6,7 @@ import styles from './rows.module.css'
 export function SettingsCard({ title, padded, children }: { title?: string; padded?: boolean; children: ReactNode }) {
   return (
     <section className={classes(styles.card, padded && styles.padded)} aria-label={title}>
-      {title && <h3 className={styles.cardTitle}>{title}</h3>}
+      {title && <Text as="h3" size="label" tone="faint" className={styles.cardTitle}>{title}</Text>}
       {children}
     </section>
   )

@@ -19,7 +19,7 @@ export function ShortcutsTable() {
     <>
       {shortcutHelpRows(mac).map(({ group, rows }) => (
         <section key={group} className={styles.group}>
-          <h3 className={styles.heading}>{group}</h3>
+          <Text as="h3" size="label" tone="faint" className={styles.heading}>{group}</Text>
           <ul>
             {rows.map(({ id, label, keys }) => (
               <li key={id} className={styles.row} aria-label={`${label}: ${keys.join(' eller ')}`}>

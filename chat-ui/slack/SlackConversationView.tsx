@@ -17,7 +17,7 @@ export function SlackConversationView() {
   return (
     <Over onClose={close}>
       <BackHeader title={conversation ? slackTitle(conversation) : 'Slack'} onBack={close} />
-      <ErrorLine text={error} />
+      <ErrorLine inset text={error} />
       {messages.length > 0
         ? <VirtualList key={openId} rows={messages} rowKey={idOf} label="Meldinger" className={styles.messages}>{drawMessage}</VirtualList>
         : (isLoading || !error) && <EmptyText loading={isLoading} text="Ingen meldinger her." />}

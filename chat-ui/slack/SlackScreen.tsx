@@ -24,7 +24,7 @@ export function SlackScreen() {
       list={
         <>
           <SectionTitleBar title="Slack" />
-          <ErrorLine text={error} />
+          <ErrorLine inset text={error} />
           <ScrollArea><div className={styles.column}><Content /></div></ScrollArea>
         </>
       }

@@ -1,7 +1,6 @@
 import type { SyntheticEvent } from 'react'
 import { isValidDueDate } from '../../chat-core/api/tasks.ts'
-import { Pressable, TextField } from '../kit/index.ts'
-import styles from './tasks.module.css'
+import { TextButton, TextField } from '../kit/index.ts'
 
 /** A day that was begun and isn't one yet. The engine's field answers nothing for it, as if it were empty. */
 const UNFINISHED = '?'
@@ -28,9 +27,9 @@ export function DueDateField({ value, error, disabled, onChange }: {
       onBlur={read}
       onKeyDown={event => event.key === 'Enter' && read(event)}
       trailing={value && isValidDueDate(value) && (
-        <Pressable className={styles.clear} aria-label="Fjern frist" disabled={disabled} onPress={() => onChange('')}>
+        <TextButton aria-label="Fjern frist" disabled={disabled} onPress={() => onChange('')}>
           Fjern
-        </Pressable>
+        </TextButton>
       )}
     />
   )

@@ -11,7 +11,9 @@ import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { fileKindOf } from '../../common/fileKinds.ts'
 import { FileTypeBadge } from '../documents/FileTypeBadge.tsx'
 import { Icon, type IconName } from '../icons/index.ts'
-import { EmptyText, ErrorLine, OptionChips, Pressable, ScrollArea, Sheet, Spinner, Text, walkRows } from '../kit/index.ts'
+import {
+  EmptyText, ErrorLine, OptionChips, Pressable, ScrollArea, Sheet, Spinner, Text, walkRows,
+} from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import { useSaveAttachment } from './attachments/useSaveAttachment.ts'
@@ -84,7 +86,7 @@ const keyOf = ({ attachment, drive_file_id: document, message_seq: seq }: Conver
 
 function NoFiles() {
   const { error, loaded, loading, type } = useStore(useStores().conversationFiles)
-  if (error) return <ErrorLine text={error} />
+  if (error) return <ErrorLine inset text={error} />
   if (loading || !loaded) return <EmptyText text="Henter …" />
   return <EmptyText text={type ? 'Ingen filer av denne typen i samtalen.' : 'Ingen filer er delt i samtalen ennå.'} />
 }

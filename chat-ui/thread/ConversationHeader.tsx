@@ -55,7 +55,7 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
       {handling && (
         <HandlingButton
           label={handling.actionLabel}
-          className={styles.handling}
+          small
           onPress={() => void conversationActions.setConversationHandling(ref, handling.action)}
         />
       )}

@@ -9,7 +9,7 @@ import { findRow } from '../../chat-core/chat/rows.ts'
 import type { ChatState } from '../../chat-core/chat/state.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import { useEachFrame } from '../eachFrame.ts'
-import { Spinner, VirtualList, type ListView, type VirtualListHandle } from '../kit/index.ts'
+import { Middle, Spinner, VirtualList, type ListView, type VirtualListHandle } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import { MessageRow } from './bubble/MessageRow.tsx'
@@ -63,7 +63,7 @@ export const MessageList = memo(function MessageList({ conversation }: { convers
           <ToEndButton view={view} onPress={() => list.current?.scrollToEnd({ smooth: true })} />
         </>
       ) : (
-        <div className={styles.empty}>{isLoading ? <Spinner /> : 'Ingen meldinger her ennå.'}</div>
+        <Middle>{isLoading ? <Spinner /> : 'Ingen meldinger her ennå.'}</Middle>
       )}
     </div>
   )

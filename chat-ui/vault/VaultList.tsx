@@ -39,7 +39,7 @@ export function VaultList({ onNew }: { onNew: () => void }) {
         <Switch label="Vis deaktiverte" checked={withDisabled} onChange={setIncludeDisabled} />
       </div>
       <ScrollArea className={styles.scroller} onKeyDown={event => walkRows(event, '[data-vault-row]')}>
-        {secrets.length > 0 && <ErrorLine text={error} />}
+        {secrets.length > 0 && <ErrorLine inset text={error} />}
         {secrets.map(secret => (
           <VaultRow key={secret.secret_id} secret={secret} onOpen={() => void open(secret.secret_id)} />
         ))}
@@ -82,7 +82,7 @@ function NothingHere({ scope }: { scope: VaultScope }) {
   const isLoaded = useVault(state => state.loaded)
   const error = useVault(state => state.error)
   const isSearch = useVault(state => state.query.trim() !== '')
-  if (error) return <ErrorLine text={error} />
+  if (error) return <ErrorLine inset text={error} />
   return <EmptyText loading={!isLoaded} text={isSearch ? 'Ingen oppføringer passer søket.' : emptyTexts[scope]} />
 }
 

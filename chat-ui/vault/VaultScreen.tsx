@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { isVaultLocked } from '../../chat-core/vault/vaultStore.ts'
 import { Icon } from '../icons/index.ts'
-import { EmptyText, ErrorLine, ListScreen, PrimaryPillButton, Text } from '../kit/index.ts'
+import { EmptyText, ErrorLine, ListScreen, Middle, PrimaryPillButton, Text } from '../kit/index.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useVault } from '../stores.tsx'
@@ -28,7 +28,7 @@ function LockedVault() {
   return (
     <>
       <SectionTitleBar title="Team-hvelv" />
-      <div className={styles.locked}>
+      <Middle>
         <Icon name="lock" size={40} />
         <Text as="h2" size="sectionTitle">Hvelvet er låst</Text>
         <Text as="p" tone="muted">Bruk Touch ID for å se oppføringene på denne maskinen.</Text>
@@ -39,7 +39,7 @@ function LockedVault() {
           disabled={isAsking}
           onPress={() => void vault.getState().unlock()}
         />
-      </div>
+      </Middle>
     </>
   )
 }

@@ -3,9 +3,11 @@ import type { VoucherCard } from '../../chat-core/api/vouchers.ts'
 import {
   bucketOf, dueText, formatIsoDate, formatVoucherMoney, sortedVoucherChecks, unknownSupplierText, voucherChecksError,
 } from '../../chat-core/vouchers/texts.ts'
-import { classes, LabelValueRow, Pressable, ScrollArea, SectionHeader, Spinner, TabStrip, Text } from '../kit/index.ts'
+import {
+  classes, LabelValueRow, Middle, Pressable, ScrollArea, SectionHeader, Spinner, TabStrip, Text, TextButton,
+} from '../kit/index.ts'
 import { useStores, useVouchers } from '../stores.tsx'
-import { Banner, LinkButton, VoucherPill } from './pieces.tsx'
+import { Banner, VoucherPill } from './pieces.tsx'
 import { VoucherApproveBar } from './VoucherApproveBar.tsx'
 import { VoucherChecksList } from './VoucherChecksList.tsx'
 import { VoucherOriginal } from './VoucherOriginal.tsx'
@@ -32,11 +34,11 @@ function NoCard() {
   const isLoading = useVouchers(state => state.cardLoading)
   const error = useVouchers(state => state.cardError)
   return (
-    <div className={styles.none}>
+    <Middle>
       {isLoading && <Spinner size={24} />}
       {error ? <Text as="p" role="alert" tone="danger">{error}</Text> : <p>Henter bilag {doc} …</p>}
-      {error && doc && <LinkButton label="Prøv igjen" onPress={() => void vouchers.getState().open(doc)} />}
-    </div>
+      {error && doc && <TextButton onPress={() => void vouchers.getState().open(doc)}>Prøv igjen</TextButton>}
+    </Middle>
   )
 }
 

@@ -1,10 +1,9 @@
 import { useMemo } from 'react'
 import type { VoucherCard } from '../../chat-core/api/vouchers.ts'
 import { OriginalDocumentView } from '../documents/OriginalDocumentView.tsx'
-import { ScrollArea, SectionHeader, Text } from '../kit/index.ts'
+import { ScrollArea, SectionHeader, Text, TextButton } from '../kit/index.ts'
 import { useVouchers } from '../stores.tsx'
 import styles from './card.module.css'
-import { LinkButton } from './pieces.tsx'
 import { useOpenVoucherOnWeb } from './useOpenVoucherOnWeb.ts'
 
 const fileKinds: Readonly<Record<string, string>> = { ehf_xml: 'EHF', pdf: 'Faktura' }
@@ -40,7 +39,7 @@ export function VoucherOriginal({ card: { doc, original }, height }: { card: Vou
   return (
     <div className={styles.noOriginal}>
       <p>{reason || (hasFiles ? 'Originalen ligger i Visma og vises på web.' : 'Bilaget har ingen original i Zelto.')}</p>
-      {hasFiles && <LinkButton label="Åpne originalen på web ↗" onPress={() => openOnWeb(doc)} />}
+      {hasFiles && <TextButton onPress={() => openOnWeb(doc)}>Åpne originalen på web ↗</TextButton>}
     </div>
   )
 }

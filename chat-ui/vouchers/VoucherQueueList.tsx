@@ -6,10 +6,10 @@ import {
   type VoucherGroup,
 } from '../../chat-core/vouchers/texts.ts'
 import type { VoucherState } from '../../chat-core/vouchers/voucherStore.ts'
-import { classes, Pressable, ScrollArea, Spinner, Text, walkRows } from '../kit/index.ts'
+import { classes, Middle, Pressable, ScrollArea, Spinner, Text, TextButton, walkRows } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import { useStores, useVouchers } from '../stores.tsx'
-import { LinkButton, toneClass, VoucherPill } from './pieces.tsx'
+import { toneClass, VoucherPill } from './pieces.tsx'
 import styles from './vouchers.module.css'
 
 const noItems: readonly VoucherQueueItem[] = []
@@ -77,7 +77,7 @@ const QueueTitle = () => (
 )
 
 const GroupTitle = memo(function GroupTitle({ label, count }: { label: string; count: number }) {
-  return <h3 className={styles.group}>{label}<span>{count}</span></h3>
+  return <Text as="h3" size="label" tone="faint" className={styles.group}>{label}<span>{count}</span></Text>
 })
 
 /** In place of rows. */
@@ -86,14 +86,14 @@ function QueueState({ isEmpty }: { isEmpty: boolean }) {
   const isLoading = useVouchers(state => state.loading && !state.queue)
   const company = useVouchers(state => state.queue && (state.queue.company_name || state.queue.company || ''))
   const bucket = bucketOf(useVouchers(state => state.status))
-  if (isLoading) return <div className={styles.placeholder}><Spinner size={24} /></div>
+  if (isLoading) return <Middle><Spinner size={24} /></Middle>
   if (company === null || !isEmpty) return null
   return (
-    <div className={styles.placeholder}>
+    <Middle>
       <Text as="p" weight="600">{bucket ? 'Ingen treff.' : 'Alt er ført.'}</Text>
       <p>{bucket ? `Ingen bilag i køen matcher filteret «${bucket.label}».` : `Ingenting venter på deg i ${company}.`}</p>
-      {bucket && <LinkButton label="Nullstill filter" onPress={() => vouchers.getState().setStatus(null)} />}
-    </div>
+      {bucket && <TextButton onPress={() => vouchers.getState().setStatus(null)}>Nullstill filter</TextButton>}
+    </Middle>
   )
 }
 

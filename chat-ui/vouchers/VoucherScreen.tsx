@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { voucherPollMs } from '../../chat-core/vouchers/voucherStore.ts'
-import { ListScreen, Over, Spinner, useKeys, useWindowSize } from '../kit/index.ts'
+import { ListScreen, Middle, Over, Spinner, useKeys, useWindowSize } from '../kit/index.ts'
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { useCompanyChoice } from '../shell/companyChoice.ts'
 import { useReload } from '../shell/reload.ts'
@@ -70,9 +70,9 @@ function useFirstVoucher(wanted: boolean): void {
 function Placeholder() {
   const isLoading = useVouchers(state => state.loading)
   return (
-    <div className={styles.placeholder}>
+    <Middle>
       {isLoading && <Spinner size={24} />}
       <p>{isLoading ? 'Henter køen fra Visma …' : 'Velg et bilag i køen.'}</p>
-    </div>
+    </Middle>
   )
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { VoucherTone } from '../../chat-core/vouchers/texts.ts'
-import { classes, Pressable, Text } from '../kit/index.ts'
+import { classes, Text } from '../kit/index.ts'
 import styles from './pieces.module.css'
 import tones from './tones.module.css'
 
@@ -22,8 +22,4 @@ export const Dot = () => <span className={styles.dot} aria-hidden />
 /** A box with an edge, for what somebody should know. */
 export function Banner({ tone, role, children }: { tone: VoucherTone; role?: 'alert' | 'status'; children: ReactNode }) {
   return <div role={role} className={classes(styles.banner, toneClass(tone))}>{children}</div>
-}
-
-export function LinkButton({ label, onPress }: { label: string; onPress: () => void }) {
-  return <Pressable className={styles.link} onPress={onPress}>{label}</Pressable>
 }

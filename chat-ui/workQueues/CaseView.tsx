@@ -17,12 +17,7 @@ export function CaseView({ item, onBack, onPortal }: CaseViewProps) {
       </div>
       <CaseTitle item={item} />
       {hasFailed
-        ? (
-          <div className={styles.failed}>
-            <ErrorLine text="Kunne ikke hente historikken." />
-            <PillButton label="Prøv igjen" onPress={() => void cases.getState().loadText()} />
-          </div>
-        )
+        ? <ErrorLine text="Kunne ikke hente historikken." onRetry={() => void cases.getState().loadText()} />
         : text === null
           ? <div className={styles.end}><Spinner size={24} /></div>
           : <ScrollArea label="Historikk" className={styles.text}>{text}</ScrollArea>}

@@ -4,7 +4,7 @@ import type { HubSpotTimelineEntry } from '../../chat-core/api/tickets.ts'
 import { caseTimeText } from '../../chat-core/text/dates.ts'
 import { replyTexts } from '../../chat-core/workQueues/replies.ts'
 import {
-  classes, ErrorLine, LiveText, Over, PillButton, Spinner, Text, VirtualList, type VirtualListHandle,
+  classes, ErrorLine, LiveText, Middle, Over, PillButton, Spinner, Text, VirtualList, type VirtualListHandle,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { renderProbe } from '../renderProbe.ts'
@@ -70,9 +70,9 @@ function Timeline() {
     )
   }
   return (
-    <div className={styles.middle}>
+    <Middle>
       {isLoading && !isLoaded ? <Spinner size={24} /> : !hasError && <Text tone="muted">Ingen meldinger i saken ennå.</Text>}
-    </div>
+    </Middle>
   )
 }
 

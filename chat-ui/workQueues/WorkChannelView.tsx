@@ -84,10 +84,11 @@ function ListHeader({ channel, onPortal }: { channel: CaseChannel; onPortal: () 
     <div className={styles.header}>
       <Text as="p" size="secondary" tone="muted">{channel === 'tickets' ? scopeTexts[scope] : channelTexts[channel]}</Text>
       {accountsFailed && (
-        <div className={styles.failed}>
-          <ErrorLine text="Kunne ikke hente postkassene." />
-          <PillButton label="Hent postkasser på nytt" onPress={() => void loadAccounts()} />
-        </div>
+        <ErrorLine
+          text="Kunne ikke hente postkassene."
+          retryLabel="Hent postkasser på nytt"
+          onRetry={() => void loadAccounts()}
+        />
       )}
       {channel === 'tickets' && <OptionChips options={ticketScopes} value={scope} onChange={chooseScope} />}
       {accounts.length > 0 && (

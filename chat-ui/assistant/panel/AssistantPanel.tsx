@@ -86,14 +86,14 @@ function OpenPanel({ field }: PanelProps) {
       <ContextLine />
       <div className={styles.actions}>
         <PillButton
-          className={styles.small}
+          small
           label="Historikk"
           accessibilityLabel="Nuvra-historikk"
           aria-expanded={showsHistory}
           onPress={toggleHistory}
         />
         <PillButton
-          className={styles.small}
+          small
           label="Ny samtale"
           accessibilityLabel="Ny Nuvra-samtale"
           onPress={() => turnTo(() => {

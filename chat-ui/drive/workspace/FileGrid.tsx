@@ -61,7 +61,7 @@ export function FileGrid({ ref, empty }: { ref: Ref<ListHandle>; empty: ReactNod
           )}
         </Virtualizer>
       </div>
-      {rows.length > 0 && <ErrorLine text={error} />}
+      {rows.length > 0 && <ErrorLine inset text={error} />}
     </ScrollArea>
   )
 }

@@ -37,7 +37,7 @@ export const FileRow = memo(function FileRow({ file, isTabStop, today, runVerb }
   const name = driveFileName(file)
   return (
     <div
-      className={classes(styles.row, styles.file, selected && styles.selected, file.status === 'trashed' && styles.trashed)}
+      className={classes(styles.row, selected && styles.selected, file.status === 'trashed' && styles.trashed)}
       data-file={fileId}
       draggable={!renaming}
       onDragStart={(event: DragEvent) =>

@@ -51,7 +51,7 @@ export function FileTable({ ref, runVerb, empty }: { ref: Ref<ListHandle>; runVe
           )}
         </Virtualizer>
       </div>
-      {rows.length > 0 && <ErrorLine text={error} />}
+      {rows.length > 0 && <ErrorLine inset text={error} />}
     </ScrollArea>
   )
 }

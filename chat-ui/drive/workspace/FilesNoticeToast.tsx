@@ -1,8 +1,7 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
-import { LiveText, Pressable } from '../../kit/index.ts'
+import { UndoToast } from '../../kit/index.ts'
 import { useDrive, useStores } from '../../stores.tsx'
-import styles from './overlays.module.css'
 
 const shortMs = 4000
 /** To reach the button takes a moment. */
@@ -19,23 +18,9 @@ export function FilesNoticeToast() {
     const timer = setTimeout(dismissNotice, notice.undo ? withUndoMs : shortMs)
     return () => clearTimeout(timer)
   }, [notice, dismissNotice])
-  return (
-    <div className={styles.toasts}>
-      <div className={notice ? styles.toast : undefined}>
-        <LiveText text={notice?.text ?? ''} />
-        {notice?.undo && (
-          <Pressable
-            className={styles.undo}
-            disabled={busy}
-            onPress={() => {
-              notice.undo?.()
-              dismissNotice()
-            }}
-          >
-            Angre
-          </Pressable>
-        )}
-      </div>
-    </div>
-  )
+  const undo = notice?.undo && (() => {
+    notice.undo?.()
+    dismissNotice()
+  })
+  return <UndoToast text={notice?.text ?? ''} disabled={busy} onUndo={undo} />
 }

@@ -5,7 +5,7 @@ import { hasDriveFilters } from '../../../chat-core/drive/sorting.ts'
 import { watchSpaceChanges } from '../../../chat-core/drive/spaceChanges.ts'
 import { currentFolderId, selectedSpace } from '../../../chat-core/drive/state.ts'
 import { mayHaveThumbnail } from '../../../chat-core/drive/thumbnails.ts'
-import { EmptyText, ErrorLine, PillButton, PrimaryPillButton, Text } from '../../kit/index.ts'
+import { EmptyText, ErrorLine, PrimaryPillButton, Text } from '../../kit/index.ts'
 import { useDrive, useStores } from '../../stores.tsx'
 import type { FilesDialog } from '../FilesScreen.tsx'
 import { DropOverlay } from './DropOverlay.tsx'
@@ -86,13 +86,8 @@ function Problem() {
   const { drive } = useStores()
   const spacesError = useDrive(state => state.spacesError)
   const actionError = useDrive(state => state.actionError)
-  if (!spacesError && !actionError) return null
-  return (
-    <div className={styles.problem}>
-      <ErrorLine text={spacesError ?? actionError} />
-      {spacesError && <PillButton icon="refresh" label="Prøv igjen" onPress={() => void drive.getState().refreshSpaces()} />}
-    </div>
-  )
+  const retry = () => void drive.getState().refreshSpaces()
+  return <ErrorLine inset text={spacesError ?? actionError} onRetry={spacesError ? retry : undefined} />
 }
 
 /** The headings of the list give way to what can be done with a selection. */
@@ -115,12 +110,7 @@ function EmptyList() {
   const viewQuery = useStore(driveViews, state => state.query)
   if (error) {
     const retry = () => void (isInRoom ? drive : driveViews).getState().refresh()
-    return (
-      <div className={styles.problem}>
-        <ErrorLine text={error} />
-        <PillButton icon="refresh" label="Prøv igjen" onPress={retry} />
-      </div>
-    )
+    return <ErrorLine inset text={error} onRetry={retry} />
   }
   return <EmptyText text={emptyListText({ view, viewQuery, trashed, roomQuery, isFiltered })} loading={isLoading || areRoomsLoading} />
 }

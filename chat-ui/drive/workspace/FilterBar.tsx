@@ -2,7 +2,7 @@ import { useStore } from 'zustand'
 import { changedSinceLabel, fileTypeFilterLabels } from '../../../chat-core/drive/filters.ts'
 import { hasDriveFilters } from '../../../chat-core/drive/sorting.ts'
 import { driveUserLabel } from '../../../chat-core/drive/userNames.ts'
-import { classes, IconButton, Pressable, Text } from '../../kit/index.ts'
+import { classes, IconButton, Pressable, Text, TextButton } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './header.module.css'
 import { useFilters, usePeople } from './useFilters.ts'
@@ -37,7 +37,7 @@ export function FilterBar() {
         onClear={() => change({ since: null })}
       />
       {hasDriveFilters(filters) && (
-        <Pressable className={styles.link} aria-label="Fjern alle filtre" onPress={clear}>Fjern filtre</Pressable>
+        <TextButton aria-label="Fjern alle filtre" onPress={clear}>Fjern filtre</TextButton>
       )}
     </div>
   )

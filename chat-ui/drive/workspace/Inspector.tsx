@@ -4,7 +4,7 @@ import type { DriveFile } from '../../../chat-core/api/driveRecords.ts'
 import { selectionSummary } from '../../../chat-core/drive/verbs.ts'
 import { FileTypeBadge } from '../../documents/FileTypeBadge.tsx'
 import { Icon } from '../../icons/index.ts'
-import { TabStrip, Text, type Tab } from '../../kit/index.ts'
+import { Middle, TabStrip, Text, type Tab } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import { ActivityTab } from './ActivityTab.tsx'
 import { CommentsTab } from './CommentsTab.tsx'
@@ -30,20 +30,20 @@ export function Inspector({ runVerb }: { runVerb: RunFileVerb }) {
 function NotOne({ files }: { files: readonly DriveFile[] }) {
   if (files.length === 0) {
     return (
-      <div className={styles.hint}>
+      <Middle>
         <Icon name="file" size={28} />
         <Text as="p" size="secondary">Klikk en fil for å se den her. Dobbeltklikk åpner den.</Text>
-      </div>
+      </Middle>
     )
   }
   return (
-    <div className={styles.hint}>
+    <Middle>
       <div className={styles.badges}>
         {files.slice(0, 3).map(file => <FileTypeBadge key={file.file_id} file={file} size={28} />)}
       </div>
       <Text as="p" weight="600" className={styles.count}>{selectionSummary(files)}</Text>
       <Text as="p" size="secondary">Handlingene i linjen over listen gjelder alle de valgte.</Text>
-    </div>
+    </Middle>
   )
 }
 

@@ -3,7 +3,7 @@ import { hasActiveUploads, transfersSummary, type UploadItem, type UploadState }
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
 import { useEachFrame } from '../../eachFrame.ts'
 import { Icon } from '../../icons/index.ts'
-import { classes, IconButton, Pressable, ScrollArea, Text, type TextTone } from '../../kit/index.ts'
+import { classes, IconButton, Pressable, ScrollArea, Text, TextButton, type TextTone } from '../../kit/index.ts'
 import { renderProbe } from '../../renderProbe.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './sidebar.module.css'
@@ -61,13 +61,13 @@ function TransfersList({ items }: { items: readonly UploadItem[] }) {
         {items.toReversed().map(item => <Transfer key={item.id} item={item} />)}
       </ScrollArea>
       {hasFinished && (
-        <Pressable
-          className={classes(styles.text, styles.clear)}
+        <TextButton
+          className={styles.clear}
           aria-label="Fjern ferdige overføringer"
           onPress={() => driveUploads.getState().clearFinished()}
         >
           Fjern ferdige
-        </Pressable>
+        </TextButton>
       )}
     </div>
   )
@@ -84,13 +84,12 @@ function Transfer({ item }: { item: UploadItem }) {
         <Text as="div" size="meta" tone={tone}>{text}</Text>
       </span>
       {status === 'failed' && (
-        <Pressable
-          className={styles.text}
+        <TextButton
           aria-label={`Prøv igjen: ${name}`}
           onPress={() => driveUploads.getState().retry(id)}
         >
           Prøv igjen
-        </Pressable>
+        </TextButton>
       )}
       {(status === 'queued' || status === 'running') && (
         <IconButton icon="close" label={`Avbryt: ${name}`} size={28} iconSize={13} onPress={() => driveUploads.getState().cancel(id)} />

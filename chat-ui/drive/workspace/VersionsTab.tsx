@@ -36,7 +36,7 @@ export function VersionsTab({ file }: { file: DriveFile }) {
                 icon="unarchive"
                 label="Gjør gjeldende"
                 accessibilityLabel={`Gjør v${number} gjeldende`}
-                className={styles.promote}
+                small
                 disabled={busy}
                 onPress={() => void driveViews.getState().promoteVersion(fileId, id, revision)}
               />

@@ -5,7 +5,7 @@ import { hasPermission, spaceKindLabel } from '../../../chat-core/drive/spaces.t
 import { selectedSpace } from '../../../chat-core/drive/state.ts'
 import { hasActiveUploads } from '../../../chat-core/drive/uploadQueue.ts'
 import { driveViewLabels, SHORTEST_DRIVE_QUERY } from '../../../chat-core/drive/views.ts'
-import { IconButton, PillButton, Pressable, PrimaryPillButton, SearchField, Text } from '../../kit/index.ts'
+import { IconButton, PillButton, PrimaryPillButton, SearchField, Text, TextButton } from '../../kit/index.ts'
 import { usePickFiles } from '../../pickFiles.ts'
 import { useDrive, useStores } from '../../stores.tsx'
 import { DriveBreadcrumb } from '../DriveBreadcrumb.tsx'
@@ -117,13 +117,13 @@ function SearchEverywhere() {
   const wanted = text.trim()
   if (wanted.length < SHORTEST_DRIVE_QUERY) return null
   return (
-    <Pressable
+    <TextButton
       className={styles.link}
       aria-label={`Søk i alle rom etter ${wanted}`}
       onPress={() => driveWorkspace.getState().searchEverywhere(text)}
     >
       Søk i alle rom etter «{wanted}» ↩
-    </Pressable>
+    </TextButton>
   )
 }
 

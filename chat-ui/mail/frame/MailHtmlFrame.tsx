@@ -3,7 +3,7 @@ import {
   hasRemoteMailContent, mailContentPolicyMeta, mailFrameStyle, safeMailHref, wrapMailHtml,
 } from '../../../chat-core/mail/html.ts'
 import { Icon } from '../../icons/index.ts'
-import { Pressable, Text, useFocusKept } from '../../kit/index.ts'
+import { Text, TextButton, useFocusKept } from '../../kit/index.ts'
 import { useOpenLink } from '../../openLink.ts'
 import { fontStacks } from '../../theme/theme.ts'
 import { cleanMail } from './cleanMail.ts'
@@ -44,7 +44,7 @@ export function MailHtmlFrame({ html, subject }: { html: string; subject: string
         <div className={styles.notice}>
           <Icon name="image" size={16} />
           <Text size="meta" tone="muted" className={styles.text}>Bilder fra avsenderen er ikke lastet.</Text>
-          <Pressable className={styles.show} onPress={() => setIsAllowed(true)}>Vis bilder</Pressable>
+          <TextButton onPress={() => setIsAllowed(true)}>Vis bilder</TextButton>
         </div>
       )}
       <div ref={box} className={styles.box}>

@@ -3,7 +3,7 @@ import type { MailAction, MailMessage } from '../../../chat-core/api/mail.ts'
 import { foldThreadMessages } from '../../../chat-core/mail/folding.ts'
 import { folderLabel } from '../../../chat-core/mail/folders.ts'
 import {
-  ErrorLine, IconButton, PillButton, Pressable, ScrollArea, Sheet, SheetItem, Spinner, type Point,
+  ErrorLine, IconButton, Middle, PillButton, Pressable, ScrollArea, Sheet, SheetItem, Spinner, type Point,
 } from '../../kit/index.ts'
 import { useMail, useStores } from '../../stores.tsx'
 import { folderAction, MailStarToggle } from '../widgets.tsx'
@@ -75,14 +75,9 @@ function OpenThread({ onBack }: { onBack?: () => void }) {
           <MailStarToggle starred={starred} onPress={star} />
         </header>
         {isLoading && messages.length === 0
-          ? <div className={styles.waiting}><Spinner size={24} /></div>
+          ? <Middle><Spinner size={24} /></Middle>
           : error
-            ? (
-              <div className={styles.failed}>
-                <ErrorLine text={error} />
-                <PillButton icon="refresh" label="Prøv igjen" onPress={() => void open(thread)} />
-              </div>
-            )
+            ? <ErrorLine text={error} onRetry={() => void open(thread)} />
             : foldThreadMessages(messages, folds).map(item =>
               item.kind === 'fold'
                 ? (

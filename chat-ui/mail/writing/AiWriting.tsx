@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AiWriteAction } from '../../../chat-core/api/mail.ts'
 import { Icon } from '../../icons/index.ts'
-import { classes, Pressable, ScrollArea, Spinner, Text } from '../../kit/index.ts'
+import { classes, Pressable, ScrollArea, Spinner, Text, TextButton } from '../../kit/index.ts'
 import { useMail, useStores } from '../../stores.tsx'
 import styles from './composer.module.css'
 
@@ -90,12 +90,12 @@ export function AiWriting() {
       </ScrollArea>
       <div role="status" className={styles.aiStatus}>
         {busy
-          ? <>Nuvra skriver… <Pressable className={styles.textButton} onPress={stop}>Avbryt</Pressable></>
+          ? <>Nuvra skriver… <TextButton onPress={stop}>Avbryt</TextButton></>
           : error
             ? (
               <>
                 <Text tone="danger">{error}</Text>
-                <Pressable className={styles.textButton} onPress={() => void ask(last)}>Prøv igjen</Pressable>
+                <TextButton onPress={() => void ask(last)}>Prøv igjen</TextButton>
               </>
             )
             : status}

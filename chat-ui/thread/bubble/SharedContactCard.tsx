@@ -1,6 +1,6 @@
 import { phoneCallLink, type SharedContact } from '../../../chat-core/text/contactCard.ts'
 import { Icon, type IconName } from '../../icons/index.ts'
-import { classes, Pressable, Text } from '../../kit/index.ts'
+import { IconTile, Pressable, Text } from '../../kit/index.ts'
 import { useOpenLink } from '../../openLink.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './shared.module.css'
@@ -13,7 +13,7 @@ export function SharedContactCard({ contact, mine }: { contact: SharedContact; m
   return (
     <div className={styles.shared} role="group" aria-label={`Delt kontakt: ${name}`}>
       <div className={styles.row}>
-        <span className={classes(styles.badge, mine && styles.mine)}><Icon name="person" /></span>
+        <IconTile round icon="person" size={40} tone={mine ? 'brand' : undefined} />
         <span className={styles.words}>
           <Text as="div" lines={1} weight="600" className={styles.title}>{name}</Text>
           <Text as="div" lines={1} size="meta" tone="muted">{phone || email}</Text>

@@ -2,7 +2,7 @@ import type { Message } from '../../../chat-core/api/types.ts'
 import { isLiveNow, liveLocationStatus, parseLiveLocation, stopLiveShare } from '../../../chat-core/chat/liveLocation.ts'
 import { mapSearchLink, type Place } from '../../../chat-core/text/place.ts'
 import { Icon } from '../../icons/index.ts'
-import { classes, PillButton, Pressable, Text } from '../../kit/index.ts'
+import { IconTile, PillButton, Pressable, Text } from '../../kit/index.ts'
 import { useOpenLink } from '../../openLink.ts'
 import { useStores } from '../../stores.tsx'
 import { useClock } from '../../useToday.ts'
@@ -26,7 +26,7 @@ export function SharedPlace({ place, message, mine }: { place: Place; message: M
         hint="Åpne i kart"
         onPress={() => void openLink(mapSearchLink(lat, lon))}
       >
-        <span className={classes(styles.badge, mine && styles.mine)}><Icon name="place" /></span>
+        <IconTile round icon="place" size={40} tone={mine ? 'brand' : undefined} />
         <span className={styles.words}>
           <Text as="div" lines={2} weight="600" className={styles.title}>{title}</Text>
           <Text as="div" lines={2} size="meta" tone={isLive ? 'accent' : 'muted'} weight={isLive ? '600' : undefined}>

@@ -1,6 +1,6 @@
 import type { LinkPreview, Message } from '../../../chat-core/api/types.ts'
 import { TaskOrderCard } from '../../cards/TaskOrderCard.tsx'
-import { Pressable } from '../../kit/index.ts'
+import { TextButton } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './WorkLink.module.css'
 
@@ -13,13 +13,13 @@ export function WorkLink({ message, preview }: {
   return (
     <>
       <TaskOrderCard preview={preview} />
-      <Pressable
+      <TextButton
         className={styles.followUp}
         aria-label="Følg opp meldingen"
         onPress={({ anchor }) => threadOverlays.getState().show({ kind: 'menu', message, at: anchor })}
       >
         Følg opp →
-      </Pressable>
+      </TextButton>
     </>
   )
 }
