@@ -93,6 +93,15 @@ export function createMediaRoom({ url, token, name, media }: {
   })
   let phase: 'connecting' | 'connected' | 'over' = 'connecting'
   const isOver = () => phase === 'over'
+  const { localParticipant: me } = room
+  const createTracks = me.createTracks.bind(me)
+  // Whoever leaves while a device starts would otherwise be seen or heard for another quarter of a minute: so long the
+  // library waits for the connection.
+  me.createTracks = async options => {
+    const tracks = await createTracks(options)
+    if (isOver()) tracks.forEach(track => track.stop())
+    return tracks
+  }
   /** What the person wants before the room can do it. */
   const wanted: { audio: boolean | null; video: boolean | null } = { audio, video }
   const readState = (): MediaRoomState => ({
