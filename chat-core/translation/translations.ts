@@ -6,7 +6,7 @@ import {
   translateText,
   type TranslationSettings as SentSettings,
 } from '../api/teamChat.ts'
-import type { ConversationRef, Language, Message, Translation } from '../api/types.ts'
+import type { ConversationRef, Language, Message, SentTranslation, Translation } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { messageKey } from '../chat/changes.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
@@ -16,9 +16,14 @@ import type { ChatStore } from '../chat/state.ts'
 /** The languages in which I read and write one conversation; null leaves the texts alone. */
 export type TranslationSettings = { translateTo: string | null; translateSendTo: string | null }
 
+/** A text that was translated before it was sent, and what it was before. */
+export type TranslatedDraft = { sent: string; translation: SentTranslation }
+
 type Kept = {
   /** What this page has changed or been told since the account was opened; the rows have the rest. */
   settings: Readonly<Record<ConversationRef, TranslationSettings>>
+  /** What waits in the field of a conversation, if it was translated there. */
+  drafts: Readonly<Record<ConversationRef, TranslatedDraft | null>>
   /** The following have the keys of `messageKey`. */
   onDemand: Readonly<Record<string, Translation>>
   showingOriginal: Readonly<Record<string, true>>
@@ -40,6 +45,8 @@ export type TranslationState = Kept & {
   toggleOriginal(ref: ConversationRef, seq: number): void
   /** Answers null when there was nothing to translate. Rejects with the server's failure. */
   translateDraft(text: string, to: string, ref?: ConversationRef): Promise<Translation | null>
+  /** Keeps what a draft was translated from, until it is sent. Null: the field is empty. */
+  keepDraft(ref: ConversationRef, draft: TranslatedDraft | null): void
   reset(): void
 }
 export type TranslationStore = StoreApi<TranslationState>
@@ -115,6 +122,10 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
         return answer?.translation?.body ? answer.translation : null
       },
 
+      keepDraft(ref, draft) {
+        if (draft || get().drafts[ref]) set(({ drafts }) => ({ drafts: { ...drafts, [ref]: draft } }))
+      },
+
       reset: () => set(nothing),
     }
   })
@@ -122,7 +133,7 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
   return store
 }
 
-const nothing: Kept = { settings: {}, onDemand: {}, showingOriginal: {}, pending: {} }
+const nothing: Kept = { settings: {}, drafts: {}, onDemand: {}, showingOriginal: {}, pending: {} }
 const off: TranslationSettings = { translateTo: null, translateSendTo: null }
 
 /** The translation of a message, wherever it came from, and whether the person looks at the original instead. */

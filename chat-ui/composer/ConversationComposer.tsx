@@ -14,7 +14,7 @@ import styles from './ConversationComposer.module.css'
 import { DraftHelp } from './DraftHelp.tsx'
 import { QuickActions } from './QuickActions.tsx'
 import { ReplySuggestions } from './ReplySuggestions.tsx'
-import { sendText, type TranslatedDraft } from './sendText.ts'
+import { sendText } from './sendText.ts'
 import type { ReplyTarget } from './strips.tsx'
 import { useDraft } from './useDraft.ts'
 import { useFileDropAndPaste } from './useFileDropAndPaste.ts'
@@ -27,7 +27,7 @@ import { useThreadShortcuts } from './useThreadShortcuts.ts'
  */
 export function ConversationComposer({ conversation: ref }: { conversation: ConversationRef }) {
   const stores = useStores()
-  const { chat, composer, secure, threadOverlays } = stores
+  const { chat, composer, secure, threadOverlays, translations } = stores
   const row = useChat(state => findRow(state.conversations, ref))
   const me = useChat(state => state.me)
   const answered = useChat(state => state.replyTo)
@@ -41,7 +41,6 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const prompts = useStore(composer, state => state.prompts)
   const replacement = useStore(composer, state => state.replacement)
   const input = useRef<ComposerHandle>(null)
-  const translated = useRef<TranslatedDraft>(null)
 
   const text = editing ? editText : draft
   const canPost = row !== undefined && row.can_post !== false
@@ -76,7 +75,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   function change(next: string) {
     if (editing) composer.getState().setEditText(next)
     else chat.getState().saveDraft(ref, next)
-    if (!editing && !next.trim()) translated.current = null
+    if (!editing && !next.trim()) translations.getState().keepDraft(ref, null)
   }
 
   return (
@@ -85,7 +84,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         {!editing && <QuickActions conversation={ref} actions={row?.appearance?.quick_actions} />}
         {canAskNuvra && (
           <>
-            <DraftHelp conversation={ref} input={input} translated={translated} />
+            <DraftHelp conversation={ref} input={input} />
             <ReplySuggestions conversation={ref} input={input} />
           </>
         )}
@@ -94,7 +93,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         ref={input}
         value={text}
         onChangeValue={change}
-        onSend={trimmed => sendText(stores, ref, trimmed, translated.current)}
+        onSend={trimmed => sendText(stores, ref, trimmed)}
         onTyping={() => void chat.getState().notifyTyping()}
         disabled={!canPost || (isSecure && keys !== 'ready')}
         placeholder={placeholderOf(row, isSecure && keys === 'unavailable')}

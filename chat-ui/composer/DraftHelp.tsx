@@ -11,14 +11,11 @@ import { settingsOf } from '../../chat-core/translation/translations.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { AssistantChip, AssistantChips, AssistantError } from './AssistantChip.tsx'
 import type { ComposerHandle } from './ComposerInput.tsx'
-import type { TranslatedDraft } from './sendText.ts'
 import { useDraft, useDraftChange } from './useDraft.ts'
 
 type DraftHelpProps = {
   conversation: ConversationRef
   input: RefObject<ComposerHandle | null>
-  /** Gets what the draft was translated from, to go along with it. */
-  translated: RefObject<TranslatedDraft | null>
 }
 
 /** What the assistant can do with the text before it is sent. A key press draws none of it anew. */
@@ -27,7 +24,7 @@ export const DraftHelp = memo(function DraftHelp(props: DraftHelpProps) {
   return useDraft(props.conversation, text => text.trim() !== '') && <Help {...props} />
 })
 
-function Help({ conversation: ref, input, translated }: DraftHelpProps) {
+function Help({ conversation: ref, input }: DraftHelpProps) {
   const { chat, translations } = useStores()
   const isRewritable = useDraft(ref, canRewrite)
   // The row itself changes while somebody writes: it shows the draft.
@@ -62,7 +59,8 @@ function Help({ conversation: ref, input, translated }: DraftHelpProps) {
     signal.throwIfAborted()
     if (!translation || translation.body === original) throw new Error('Teksten er allerede på dette språket.')
     const { body: sent, source_language } = translation
-    translated.current = { sent, translation: { source_body: original, source_language, target_language: to } }
+    const from = { source_body: original, source_language, target_language: to }
+    translations.getState().keepDraft(ref, { sent, translation: from })
     return sent
   })
   return (

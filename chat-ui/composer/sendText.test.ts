@@ -7,7 +7,7 @@ import { createCompanions } from '../../chat-core/companions.ts'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { noSecureEngine } from '../../chat-core/secure/engine.ts'
 import { createChatCache } from '../../chat-core/storage/chatCache.ts'
-import { sendText, shouldSendOnEnter, type TranslatedDraft } from './sendText.ts'
+import { sendText, shouldSendOnEnter } from './sendText.ts'
 
 const office = withWorkspace()
 
@@ -22,7 +22,7 @@ async function openDirect() {
   const companions = createCompanions(chat, { cache: createChatCache(null), secure: noSecureEngine, messageActions, notices })
   const stores = { ...companions, chat, composer, messageActions, notices }
   const newest = () => chat.getState().thread!.messages.at(-1)!
-  const send = (text: string, translated?: TranslatedDraft) => sendText(stores, ref, text, translated)
+  const send = (text: string) => sendText(stores, ref, text)
   return { ...stores, newest, ref, send, wire }
 }
 
@@ -90,11 +90,12 @@ test('a text goes under the first file, or out as the answer that it is, with th
 })
 
 test('a translation tells what it was, until somebody changes it', async () => {
-  const { attachments, chat, newest, ref, send } = await openDirect()
+  const { attachments, chat, newest, ref, send, translations } = await openDirect()
   const translation = { source_body: 'Vi ses', source_language: 'nb', target_language: 'pl' }
+  translations.getState().keepDraft(ref, { sent: 'Do zobaczenia\n', translation })
   async function sent(text: string) {
     const { message_seq: before } = newest()
-    send(text, { sent: 'Do zobaczenia\n', translation })
+    send(text)
     await expect.poll(() => newest().message_seq).toBe(before + 1)
     return newest().translation ?? null
   }

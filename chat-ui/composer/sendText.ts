@@ -1,27 +1,23 @@
-import type { ConversationRef, Message, SentTranslation } from '../../chat-core/api/types.ts'
+import type { ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
 import type { Stores } from '../stores.tsx'
 
-type SendStores = Pick<Stores, 'attachments' | 'chat' | 'composer' | 'messageActions' | 'notices'>
-
-/** A text that was translated in the field, and what it was before. */
-export type TranslatedDraft = { sent: string; translation: SentTranslation }
+type SendStores = Pick<
+  Stores,
+  'attachments' | 'chat' | 'composer' | 'messageActions' | 'notices' | 'translations'
+>
 
 /**
  * What a press of "Send" means: it saves the edit, or sends the waiting files with the text, or the text alone.
  * `text` is trimmed, and empty when there are only files. Only while it still is the translation, the others see what was
  * translated.
  */
-export function sendText(
-  stores: SendStores,
-  ref: ConversationRef,
-  text: string,
-  translated: TranslatedDraft | null = null,
-): void {
+export function sendText(stores: SendStores, ref: ConversationRef, text: string): void {
   const { editing } = stores.composer.getState()
   if (editing) return void saveEdit(stores, editing, text)
   const { items, sendStaged } = stores.attachments.getState()
   const { replyTo, send, setReplyTo } = stores.chat.getState()
+  const translated = stores.translations.getState().drafts[ref]
   const hasFiles = stagedAttachments(items, ref).length > 0
   if (hasFiles && !replyTo) return void sendStaged(ref, text)
   // Files can't answer a message: the text does, and they go without one.
