@@ -1,7 +1,7 @@
 /** The server calls of a company's bank. */
 import { isRecord } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
-import type { ApiClient } from './client.ts'
+import { noWhenRefused, type ApiClient } from './client.ts'
 
 /** Sums come as numbers or as texts. */
 export type Sum = number | string | null
@@ -82,7 +82,7 @@ export type PaymentApproval = {
 
 /** Any failure is a no. */
 export async function probeBank(client: ApiClient, company: string): Promise<boolean> {
-  return (await fetchBankStatus(client, company).catch(() => null)) === true
+  return fetchBankStatus(client, company).catch(noWhenRefused)
 }
 
 /** Whether the company has a bank here. */

@@ -2,7 +2,7 @@
 import { isCalendarDay } from '../../common/calendarDays.ts'
 import { isRecord } from '../values.ts'
 import { listIn } from './answers.ts'
-import { inCompany, type ApiClient } from './client.ts'
+import { inCompany, noWhenRefused, type ApiClient } from './client.ts'
 
 export type CalendarAnswer = 'accepted' | 'tentative' | 'declined'
 
@@ -49,8 +49,8 @@ export type CalendarList = { ok?: boolean; calendars?: readonly unknown[]; timez
 export type CalendarWindow = { from: string; to: string }
 
 export async function probeCalendar(client: ApiClient, company: string): Promise<boolean> {
-  const answer = await fetchCalendars(client, company).catch(() => null)
-  return answer?.ok === true
+  const answer = await fetchCalendars(client, company).catch(noWhenRefused)
+  return answer !== false && answer?.ok === true
 }
 
 export async function fetchCalendars(client: ApiClient, company: string): Promise<CalendarList> {

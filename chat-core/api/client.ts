@@ -61,6 +61,12 @@ export class ZeltoHttpError extends Error {
   }
 }
 
+/** For questions whether there is something: a refusal says no, and whoever can't answer now is asked again later. */
+export function noWhenRefused(error: unknown): false {
+  if (error instanceof ZeltoHttpError && error.isTransient) throw error
+  return false
+}
+
 /** No answer or a broken one: nobody knows whether the work was done. */
 export const isUnanswered = (error: unknown): boolean =>
   error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)

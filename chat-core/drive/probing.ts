@@ -4,7 +4,7 @@ import { systemClock, type Clock } from '../clock.ts'
 import type { DriveStore } from './state.ts'
 
 const FIRST_PAUSE_MS = 5000
-const LONGEST_PAUSE_MS = 60_000
+const LONGEST_PAUSE_MS = 15_000
 
 /**
  * Finds out whether the account has Files, and doesn't give up while the server is out of reach: menus, tabs and buttons

@@ -1,11 +1,15 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { probeBank } from '../api/bank.ts'
 import { probeCalendar } from '../api/calendar.ts'
-import type { ApiClient } from '../api/client.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { probeDocumentInbox } from '../api/documentInbox.ts'
 import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { systemClock, type Clock } from '../clock.ts'
 import type { Capabilities, Capability } from './menu.ts'
+
+/** Until somebody asks again a server that could not answer. */
+const AGAIN_MS = 15_000
 
 /** Asks whether the account has something in this company. A rejection leaves that open. */
 type Probe = (client: ApiClient, company: string) => Promise<boolean>
@@ -31,7 +35,11 @@ type Features = Partial<Record<(typeof features)[number], Feature>> & {
 /** What the account may use. Missing: not known yet. */
 export type CapabilitiesStore = StoreApi<Capabilities>
 
-export function createCapabilitiesStore(chat: ChatStore, stores: Features = {}): CapabilitiesStore {
+export function createCapabilitiesStore(
+  chat: ChatStore,
+  stores: Features = {},
+  { clock = systemClock }: { clock?: Clock } = {},
+): CapabilitiesStore {
   const store = createStore<Capabilities>(() => ({}))
   const { vouchers } = stores
   const asked: Probes = { ...probes, ...(vouchers && { vouchers: (_client, company) => vouchers.getState().probe(company) }) }
@@ -39,8 +47,13 @@ export function createCapabilitiesStore(chat: ChatStore, stores: Features = {}):
   async function ask(capability: Capability, probe: Probe): Promise<void> {
     const { client, company } = chat.getState()
     const isCurrent = sameCompany(chat.getState)
-    const answer = await probe(client.forCompany(company), company).catch(() => null)
-    if (isCurrent() && answer !== null) store.setState({ [capability]: answer })
+    try {
+      const answer = await probe(client.forCompany(company), company)
+      if (isCurrent()) store.setState({ [capability]: answer })
+    } catch (error) {
+      if (!(error instanceof ZeltoHttpError && error.isTransient)) return
+      clock.setTimeout(() => isCurrent() && void ask(capability, probe), AGAIN_MS)
+    }
   }
 
   for (const name of features) {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createCapabilitiesStore } from './capabilities.ts'
 import { createAppManifestStore } from './manifest.ts'
@@ -75,4 +76,13 @@ test('an account may use what the server says, and nothing of it is left for the
   office.workspace.faults.add({ path: '/api/me', cut: true })
   await chat.getState().adoptSession(sessionOf(JONAS))
   expect(capabilities.getState().admin).toBeUndefined()
+})
+
+test('what could not be found out while the server was away is asked again', async () => {
+  const chat = await office.signIn(INGRID)
+  for (const path of ['/api/me', '/zelto-pay', '/zelto-calendar']) office.workspace.faults.add({ path, status: 503, times: 2 })
+  const capabilities = createCapabilitiesStore(chat, {}, { clock: fastClock(500) })
+  await chat.getState().selectCompany('fjordfrakt')
+  await chat.getState().selectCompany('solbakken')
+  await eventually(() => expect(capabilities.getState()).toMatchObject({ admin: true, calendar: true, pay: true }))
 })
