@@ -85,6 +85,16 @@ test('a new title shows at once, and the old one again when it was refused', asy
   expect(rowOf(chat, ref)!.display_title).toBe('Julebakst')
 })
 
+test('a group whose answer got lost is found, and not made twice', async () => {
+  const chat = await office.signIn(INGRID)
+  const { createGroup } = createConversationActions(chat)
+  office.workspace.faults.add({ path: '/conversations', method: 'POST', cut: true, times: 1 })
+  const group = { company: 'solbakken', kind: 'group', title: 'Julebord ', topic: '', members: [JONAS] } as const
+  expect(rowOf(chat, await createGroup(group))).toMatchObject({ title: 'Julebord' })
+  down()
+  await expect(createGroup({ ...group, title: 'Påskebord' })).rejects.toThrow('Nede for vedlikehold')
+})
+
 test('a conversation that was left is gone; one that couldn\'t be left comes back closed', async () => {
   const chat = await office.signIn(INGRID)
   const ref = refOf(chat, 'group')

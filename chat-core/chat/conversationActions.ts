@@ -1,4 +1,5 @@
 import { createChatAppChannel } from '../api/chatApp.ts'
+import { isUnanswered } from '../api/client.ts'
 import { makeRef } from '../api/refs.ts'
 import {
   addMembers,
@@ -13,6 +14,7 @@ import type { Conversation, ConversationRef, PostingPolicy } from '../api/types.
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
+import { findRow } from './rows.ts'
 import type { ChatStore } from './state.ts'
 
 export type NewGroup = {
@@ -37,22 +39,33 @@ export function createConversationActions(chat: ChatStore) {
     async createGroup(group: NewGroup): Promise<ConversationRef> {
       const isCurrent = sameAccount(get)
       const { company, members, title } = group
-      const { client } = get()
-      const { conversation } = 'template' in group
-        ? await createChatAppChannel(client.forCompany(company), company, {
+      const { client, conversations: known } = get()
+      const send = () => 'template' in group
+        ? createChatAppChannel(client.forCompany(company), company, {
             template_key: group.template,
             title: title.trim(),
             member_emails: [...members],
           })
-        : await createConversation(client.forCompany(company), {
+        : createConversation(client.forCompany(company), {
             kind: group.kind,
             title: title.trim(),
             topic: group.topic.trim() || undefined,
             memberEmails: members,
             postingPolicy: group.posting_policy,
           })
-      if (isCurrent()) await get().refreshConversations()
-      return makeRef(company, conversation?.conversation_id ?? '')
+      try {
+        const { conversation } = await send()
+        if (isCurrent()) await get().refreshConversations()
+        return makeRef(company, conversation?.conversation_id ?? '')
+      } catch (failure) {
+        if (!isUnanswered(failure) || !isCurrent()) throw failure
+        // It may be there all the same, and everybody in it would see a second one.
+        await get().refreshConversations()
+        const made = get().conversations.find(row =>
+          row.company_slug === company && row.title === title.trim() && !findRow(known, row.conversation_id))
+        if (!made) throw failure
+        return made.conversation_id
+      }
     },
 
     async updateConversation(
