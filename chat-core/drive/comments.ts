@@ -25,6 +25,9 @@ type CommentFields = {
 
 /** Actions answer false when they failed or had nothing to do. */
 export type DriveCommentsState = CommentFields & {
+  /** What was written about each document and isn't posted yet. */
+  drafts: Readonly<Record<string, string>>
+  write(fileId: string, text: string): void
   load(fileId: string): Promise<void>
   loadMore(): Promise<void>
   post(text: string): Promise<boolean>
@@ -73,6 +76,11 @@ export function createDriveCommentsStore(
 
     return {
       ...nothing,
+      drafts: {},
+
+      write(fileId, text) {
+        set(({ drafts: { [fileId]: _old, ...others } }) => ({ drafts: text ? { ...others, [fileId]: text } : others }))
+      },
 
       async load(fileId) {
         posted += 1
@@ -129,7 +137,11 @@ export function createDriveCommentsStore(
             return arrived
           })
           settle()
-          if (isSameAccount()) count(fileId, 1)
+          if (isSameAccount()) {
+            count(fileId, 1)
+            // Whatever was written meanwhile stays.
+            if (get().drafts[fileId] === text) get().write(fileId, '')
+          }
           if (isWanted()) set(({ comments }) => ({ comments: append(comments, [comment], commentId) }))
           return true
         } catch (error) {
@@ -192,7 +204,7 @@ export function createDriveCommentsStore(
   })
   onAccountChange(chat, () => {
     probedAt = -Infinity
-    store.setState(nothing)
+    store.setState({ ...nothing, drafts: {} })
   })
   return store
 }

@@ -87,11 +87,16 @@ test('comments come once each, whatever is written in between, and leave the doc
 
   // Another document is open by the time a slow post ends.
   office.workspace.faults.add({ path: `${file.file_id}/comments`, method: 'POST', delay: 30, times: 1 })
+  const { write } = comments.getState()
+  write(file.file_id, '124')
   const slow = post('124')
   await load('leieavtale')
+  write('leieavtale', 'Halv')
   expect(comments.getState().posting).toBe(false)
   expect(await slow).toBe(true)
   expect(comments.getState().comments.map(({ mine }) => mine)).toEqual([false, true, false])
+  // What isn't posted yet waits for its document.
+  expect(comments.getState().drafts).toEqual({ leieavtale: 'Halv' })
   expect(hanne.driveSupport.getState().comments).toBeNull()
 })
 
