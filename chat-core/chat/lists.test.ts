@@ -54,6 +54,13 @@ test('at first the company of the newest conversation is open, unless the person
   expect(await openAfter(chat => chat.getState().selectCompany('fjordfrakt'))).toBe('fjordfrakt')
 })
 
+test('whoever signs in while the companies can not be had gets them soon', async () => {
+  office.workspace.faults.add({ path: '/api/companies', status: 503, times: 2 })
+  const ingrid = await office.signIn(INGRID, { clock: fastClock(500) })
+  await eventually(() => expect(new Set(refs(ingrid).map(companyOf))).toEqual(new Set(['direct', 'solbakken', 'fjordfrakt'])))
+  await eventually(() => expect(ingrid.getState().company).toBe('solbakken'))
+})
+
 test('an answer without its list changes nothing, an empty one is believed, and one bad row is skipped', async () => {
   const ingrid = await office.signIn(INGRID)
   const { refreshCompanies, refreshConversations, refreshInbox } = ingrid.getState()

@@ -23,6 +23,7 @@ import type { ListActions } from './state.ts'
 import { flightKey, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const DIRECTORY_AGE_MS = 60_000
+const COMPANIES_PAUSE_MS = 5000
 
 /** Companies, the rows of their conversations, unread counts and colleagues. */
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
@@ -55,6 +56,10 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     } catch (error) {
       if (!isCurrent() || (error instanceof ZeltoHttpError && error.isAuth)) return
       const isTransient = error instanceof ZeltoHttpError && error.isTransient
+      // Without companies there are no conversations either, and nothing else would ask for them again.
+      if (isTransient && get().companies.length === 0) {
+        clock.setTimeout(() => isCurrent() && void refreshCompanies().then(refreshConversations), COMPANIES_PAUSE_MS)
+      }
       set({
         ...(isNetworkFailure(error) && { offline: true }),
         ...(!(isTransient && get().companies.length) && { error: 'kunne ikke hente selskapene' }),
