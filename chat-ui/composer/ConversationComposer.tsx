@@ -80,7 +80,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
 
   return (
     <footer className={styles.foot}>
-      <div onMouseDown={keepFocus}>
+      <div className={styles.help} onMouseDown={keepFocus}>
         {!editing && <QuickActions conversation={ref} actions={row?.appearance?.quick_actions} />}
         {canAskNuvra && (
           <>
