@@ -6,7 +6,9 @@ import type { AgentTemplate } from '../../chat-core/api/agents.ts'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
-import { ErrorLine, LiveText, PillButton, PrimaryPillButton, SheetItem, Text, TextArea, TextField } from '../kit/index.ts'
+import {
+  ErrorLine, LiveText, PillButton, PrimaryPillButton, Row, SheetItem, Text, TextArea, TextField,
+} from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { AgentTemplatePicker } from './AgentTemplatePicker.tsx'
 import styles from './agents.module.css'
@@ -138,10 +140,10 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
       />
       <ErrorLine text={error} />
       <LiveText hidden text={isBusy ? 'Lager agenten…' : ''} />
-      <div className={styles.buttons}>
+      <Row gap="sm" justify="flex-end">
         <PillButton label="Avbryt" disabled={isBusy} onPress={onCancel} />
         <PrimaryPillButton type="submit" label={isBusy ? 'Lager agenten…' : 'Lag agenten'} disabled={!canCreate} />
-      </div>
+      </Row>
     </form>
   )
 }

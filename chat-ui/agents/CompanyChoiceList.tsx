@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Company } from '../../chat-core/api/types.ts'
 import { filterCompanies } from '../../chat-core/text/companies.ts'
-import { ScrollArea, SheetItem, Text, TextField } from '../kit/index.ts'
+import { Column, ScrollArea, SheetItem, Text, TextField } from '../kit/index.ts'
 import styles from './agents.module.css'
 
 export function CompanyChoiceList({ companies, selected, disabled, onPick }: {
@@ -14,7 +14,7 @@ export function CompanyChoiceList({ companies, selected, disabled, onPick }: {
   const found = filterCompanies(companies, query)
   const chosen = companies.find(({ slug }) => slug === selected)?.name ?? 'ingen'
   return (
-    <div role="group" aria-label="Selskap" className={styles.companies}>
+    <Column gap={6} role="group" aria-label="Selskap">
       <Text as="div" weight="500" size="secondary" aria-hidden>Selskap</Text>
       <Text as="p" size="secondary" tone="muted" role="status">Valgt: {chosen}</Text>
       <TextField
@@ -34,6 +34,6 @@ export function CompanyChoiceList({ companies, selected, disabled, onPick }: {
         ))}
         {found.length === 0 && <Text as="p" size="secondary" tone="muted">Ingen selskap passer søket.</Text>}
       </ScrollArea>
-    </div>
+    </Column>
   )
 }

@@ -3,8 +3,8 @@ import { useStore } from 'zustand'
 import { USUAL_BRIEF_CHARS } from '../../chat-core/api/artifacts.ts'
 import { selectedFolder } from '../../chat-core/artifacts/state.ts'
 import {
-  BackHeader, ErrorLine, FilterChip, LabeledChipGroup, Over, PillButton, PrimaryPillButton, RadioGroup, ScrollArea,
-  Text, TextArea, useKeys,
+  BackHeader, Column, ErrorLine, FilterChip, LabeledChipGroup, Over, PillButton, PrimaryPillButton, RadioGroup,
+  ScrollArea, Text, TextArea, useKeys,
 } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { placeText } from './ArtifactEditor.tsx'
@@ -54,7 +54,7 @@ function Description() {
             onChange={text => artifactGenerator.setState({ brief: text })}
           />
           {offer && offer.recipes.length > 0 && (
-            <div className={styles.part}>
+            <Column gap="sm">
               <LabeledChipGroup label="Hva slags side">
                 {offer.recipes.map(({ id, label }) => (
                   <FilterChip
@@ -70,7 +70,7 @@ function Description() {
               <Text as="p" size="meta" tone="muted">
                 Valgfritt. Uten et valg bestemmer modellen formen ut fra bestillingen.
               </Text>
-            </div>
+            </Column>
           )}
           <PillButton
             label={choosesEngine ? 'Skjul modellvalg' : 'Velg modell'}

@@ -7,7 +7,7 @@ import { LIBRARY_FOLDER } from '../../chat-core/artifacts/library/rules.ts'
 import type { ArtifactLibraryFolder } from '../../chat-core/artifacts/library/walk.ts'
 import { selectedFolder } from '../../chat-core/artifacts/state.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
-import { ErrorLine, PillButton, PrimaryPillButton, Text, TextField, useFocusKept } from '../kit/index.ts'
+import { ErrorLine, PillButton, PrimaryPillButton, Row, Text, TextField, useFocusKept } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import styles from './artifacts.module.css'
@@ -65,7 +65,7 @@ export function FolderPicker() {
   const isNaming = mode === 'create' || mode === 'rename'
   return (
     <div ref={box} className={styles.folders} tabIndex={-1}>
-      <div className={styles.actions}>
+      <Row wrap gap="sm">
         <PillButton small label="Alle sider" disabled={busy} onPress={() => go(null)} />
         {selected && (
           <PillButton small label="Opp ett nivå" disabled={busy} onPress={() => go(folderAbove(folders, selected))} />
@@ -84,12 +84,12 @@ export function FolderPicker() {
             )}
           </>
         )}
-      </div>
+      </Row>
       <Place selected={selected} />
       {mode === 'modules' && (
         <>
           <Text as="p" size="secondary">Velg en modul fra Zelto</Text>
-          <div className={styles.actions}>
+          <Row wrap gap="sm">
             {modules.map(module => (
               <PillButton
                 small
@@ -99,7 +99,7 @@ export function FolderPicker() {
                 onPress={() => void change({ module: module.key })}
               />
             ))}
-          </div>
+          </Row>
         </>
       )}
       {mode && (
@@ -166,7 +166,7 @@ function FolderButtons({ folders, selected, busy, onOpen }: {
   const shown = useMemo(() => foldersIn({ folders, sources }, selected), [folders, sources, selected])
   if (shown.length === 0) return null
   return (
-    <div className={styles.actions}>
+    <Row wrap gap="sm">
       {shown.map(one => {
         const { folder, space } = one
         const name = isLibraryTop(one) ? rooms.get(space.space_id) ?? space.name : folder.name
@@ -182,6 +182,6 @@ function FolderButtons({ folders, selected, busy, onOpen }: {
           />
         )
       })}
-    </div>
+    </Row>
   )
 }

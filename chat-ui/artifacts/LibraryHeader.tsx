@@ -4,7 +4,7 @@ import { artifactTemplate } from '../../chat-core/artifacts/document/templates.t
 import { libraryErrorPlacement, needsArtifactsFolder, selectedFolder } from '../../chat-core/artifacts/state.ts'
 import { disambiguateSpaceNames } from '../../chat-core/drive/spaces.ts'
 import {
-  ChipRow, ErrorLine, FilterChip, IconButton, PillButton, PrimaryPillButton, SearchField, Text,
+  ChipRow, ErrorLine, FilterChip, IconButton, PillButton, PrimaryPillButton, Row, SearchField, Text,
 } from '../kit/index.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useArtifacts, useStores } from '../stores.tsx'
@@ -62,7 +62,7 @@ function Actions({ children }: { children: ReactNode }) {
   const archivedCount = useMemo(() => items.filter(isArchivedItem).length, [items])
   const { refresh, setPreferences } = artifacts.getState()
   return (
-    <div className={styles.actions}>
+    <Row wrap gap="sm">
       <PillButton icon="refresh" label="Oppdater" disabled={isLoading} onPress={() => void refresh()} />
       <div className={styles.toggle} role="group" aria-label="Visning">
         <IconButton
@@ -89,7 +89,7 @@ function Actions({ children }: { children: ReactNode }) {
       <NewPage />
       {children}
       <NewFolder />
-    </div>
+    </Row>
   )
 }
 

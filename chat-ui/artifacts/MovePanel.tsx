@@ -3,7 +3,7 @@ import { failureText } from '../../chat-core/artifacts/failures.ts'
 import { movePage } from '../../chat-core/artifacts/folders.ts'
 import { LIBRARY_FOLDER } from '../../chat-core/artifacts/library/rules.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
-import { ErrorLine, PillButton, Text, useKeys } from '../kit/index.ts'
+import { ErrorLine, PillButton, Row, Text, useKeys } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import styles from './viewer.module.css'
 
@@ -33,7 +33,7 @@ export function MovePanel({ item, onClose }: { item: LibraryItem; onClose: () =>
   return (
     <section className={styles.move} aria-label="Flytt side">
       <Text as="p" weight="600">Flytt siden til en mappe i {item.space.name}</Text>
-      <div className={styles.places}>
+      <Row wrap gap="sm">
         {others.map(({ folder, path }, index) => (
           <PillButton
             key={folder.folder_id}
@@ -44,7 +44,7 @@ export function MovePanel({ item, onClose }: { item: LibraryItem; onClose: () =>
             onPress={() => void move(folder.folder_id)}
           />
         ))}
-      </div>
+      </Row>
       <ErrorLine text={error} />
       <PillButton label="Avbryt flytting" autoFocus={others.length === 0} disabled={busy} onPress={close} />
     </section>

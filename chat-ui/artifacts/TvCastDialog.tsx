@@ -2,7 +2,9 @@ import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { CastTarget } from '../../chat-core/api/artifacts.ts'
 import type { OpenArtifact } from '../../chat-core/artifacts/state.ts'
-import { ErrorLine, PillButton, Pressable, PrimaryPillButton, ScrollArea, Sheet, Spinner, Text } from '../kit/index.ts'
+import {
+  Column, ErrorLine, PillButton, Pressable, PrimaryPillButton, ScrollArea, Sheet, Spinner, Text,
+} from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import styles from './viewer.module.css'
 
@@ -18,7 +20,7 @@ export function TvCastDialog({ item, onClose }: { item: OpenArtifact; onClose: (
   }
   return (
     <Sheet dialog role="dialog" title="Vis på TV" onClose={onClose}>
-      <div className={styles.cast}>
+      <Column gap="md" align="flex-start">
         {session && (
           <>
             <Text as="p" weight="600">Siden står på «{session.deviceName}»</Text>
@@ -48,7 +50,7 @@ export function TvCastDialog({ item, onClose }: { item: OpenArtifact; onClose: (
             />
           ))}
         </ScrollArea>
-      </div>
+      </Column>
     </Sheet>
   )
 }

@@ -5,6 +5,7 @@ import { sanitizeDiff } from '../../chat-core/assistant/content.ts'
 import { artifactDocumentLink, isForeignUrl, resolveAnswerUrl } from '../../chat-core/assistant/links.ts'
 import { readOutcome } from '../../chat-core/assistant/operations.ts'
 import { ExpandButton } from '../cards/pieces.tsx'
+import { Column } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { AnswerBlockCard } from './AnswerBlockCard.tsx'
 import { AnswerChartCard } from './AnswerChartCard.tsx'
@@ -33,7 +34,7 @@ export function AssistantAnswerAttachments({ message, applying, pressing }: {
   const [isExpanded, setIsExpanded] = useState(false)
   const { applyProposal, dismissProposal } = assistant.getState()
   return (
-    <div className={styles.cards}>
+    <Column gap="sm">
       {parts.slice(0, isExpanded ? undefined : mostAtFirst).map(({ kind, value }, index) =>
         kind === 'operation'
           ? <Operation key={index} value={value} message={message} pressing={pressing} />
@@ -51,7 +52,7 @@ export function AssistantAnswerAttachments({ message, applying, pressing }: {
           onDismiss={() => void dismissProposal(message.id)}
         />
       )}
-    </div>
+    </Column>
   )
 }
 

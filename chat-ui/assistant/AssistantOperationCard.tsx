@@ -4,7 +4,7 @@ import type { OperationOutcome } from '../../chat-core/assistant/operations.ts'
 import { CardButton } from '../cards/controls.tsx'
 import { CardEyebrow } from '../cards/pieces.tsx'
 import { toneInk } from '../cards/tones.ts'
-import { classes, LiveText, TextButton, useFocusKept } from '../kit/index.ts'
+import { classes, LiveText, Row, TextButton, useFocusKept } from '../kit/index.ts'
 import styles from './cards.module.css'
 
 /** A call that the assistant wants to make, and what came of it. Nothing happens before a press. */
@@ -33,7 +33,7 @@ export function AssistantOperationCard({ operation, outcome, isPressing, isBlock
       {!outcome && (
         <>
           <p className={styles.muted}>Ingenting er gjort ennå. Den kjøres med din tilgang når du trykker «Kjør».</p>
-          <div className={styles.buttons}>
+          <Row wrap gap="sm">
             <CardButton
               title={isPressing ? 'Kjører…' : 'Kjør'}
               kind="primary"
@@ -42,7 +42,7 @@ export function AssistantOperationCard({ operation, outcome, isPressing, isBlock
               onPress={() => onPress('run')}
             />
             <CardButton title="Avvis" disabled={isBlocked} onPress={() => onPress('reject')} />
-          </div>
+          </Row>
         </>
       )}
     </section>

@@ -3,7 +3,7 @@ import type { FieldChange } from '../../chat-core/assistant/content.ts'
 import { CardButton } from '../cards/controls.tsx'
 import { CardEyebrow } from '../cards/pieces.tsx'
 import { toneInk } from '../cards/tones.ts'
-import { LiveText, useFocusKept } from '../kit/index.ts'
+import { LiveText, Row, useFocusKept } from '../kit/index.ts'
 import styles from './cards.module.css'
 import { DataTable } from './DataTable.tsx'
 
@@ -46,7 +46,7 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
         <LiveText text={applied ? 'Utført' : isAsking ? 'Endringen skrives til Zelto i ditt navn. Fortsette?' : ''} />
       </div>
       {isAsking && (
-        <div key="asking" className={styles.buttons}>
+        <Row key="asking" wrap gap="sm">
           <CardButton
             title={applying ? 'Utfører…' : 'Ja, bruk endringen'}
             kind="primary"
@@ -55,13 +55,13 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
             onPress={confirm}
           />
           <CardButton title="Avbryt" disabled={applying} onPress={() => setAskedAt(null)} />
-        </div>
+        </Row>
       )}
       {!applied && !isAsking && (
-        <div key="offered" className={styles.buttons}>
+        <Row key="offered" wrap gap="sm">
           <CardButton title="Bruk" kind="primary" grow onPress={ask} />
           <CardButton title="Avvis" onPress={onDismiss} />
-        </div>
+        </Row>
       )}
     </section>
   )

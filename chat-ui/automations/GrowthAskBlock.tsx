@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import type { GrowthSuggestion } from '../../chat-core/api/automations.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { createGrowthWish } from '../../chat-core/automations/growthWish.ts'
-import { ErrorLine, PillButton, PrimaryPillButton, Text, TextArea } from '../kit/index.ts'
+import { ErrorLine, PillButton, PrimaryPillButton, Row, Text, TextArea } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import styles from './automations.module.css'
 import { Note } from './SettingsBlock.tsx'
@@ -32,18 +32,18 @@ export function GrowthAskBlock({ conversation, revision, onApplied }: {
         value={wish}
         onChange={setWish}
       />
-      <div className={styles.buttons}>
+      <Row wrap gap="sm">
         <PrimaryPillButton label={busy === 'ask' ? 'Tenker …' : 'Foreslå'} disabled={!canAsk} onPress={() => void ask(false)} />
         <PillButton
           label={busy === 'share' ? 'Deler …' : 'Foreslå og del i kanalen'}
           disabled={!canAsk}
           onPress={() => void ask(true)}
         />
-      </div>
+      </Row>
       <ErrorLine text={error} />
       <div role="status">{suggestion && <Suggestion suggestion={suggestion} />}</div>
       {suggestion && (
-        <div className={styles.buttons}>
+        <Row wrap gap="sm">
           <PrimaryPillButton
             label={busy === 'apply' ? 'Lagrer …' : 'Bruk denne'}
             disabled={busy !== '' || suggestion.changed.length === 0}
@@ -53,7 +53,7 @@ export function GrowthAskBlock({ conversation, revision, onApplied }: {
             }}
           />
           <PillButton label="Forkast" disabled={busy !== ''} onPress={drop} />
-        </div>
+        </Row>
       )}
     </div>
   )

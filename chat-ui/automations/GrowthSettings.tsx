@@ -3,7 +3,7 @@ import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { growth, switchOnGrowth } from '../../chat-core/automations/automations.ts'
 import { growthChannelFor } from '../../chat-core/automations/channels.ts'
 import { growthReachText, growthRunText, revisionText } from '../../chat-core/automations/texts.ts'
-import { PillButton, Text } from '../kit/index.ts'
+import { Column, PillButton, Text } from '../kit/index.ts'
 import styles from './automations.module.css'
 import { GrowthAskBlock } from './GrowthAskBlock.tsx'
 import { ServerControlList } from './ServerControl.tsx'
@@ -68,7 +68,7 @@ function GrowthPreviewSummary({ preview, state }: { preview: GrowthPreview | nul
   const lastRun = growthRunText(state)
   if (!preview && !lastRun) return null
   return (
-    <div className={styles.facts}>
+    <Column gap={2}>
       {preview && (
         <div role="status">
           <Text as="div" size="pageTitle">{preview.current} av {preview.total}</Text>
@@ -77,6 +77,6 @@ function GrowthPreviewSummary({ preview, state }: { preview: GrowthPreview | nul
         </div>
       )}
       {lastRun && <Note>{lastRun}</Note>}
-    </div>
+    </Column>
   )
 }

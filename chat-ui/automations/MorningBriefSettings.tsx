@@ -4,7 +4,7 @@ import { reportChannelFor } from '../../chat-core/automations/channels.ts'
 import {
   reportCoverageText, reportNextRunText, reportRunStatusText, revisionText,
 } from '../../chat-core/automations/texts.ts'
-import { SheetItem, Text } from '../kit/index.ts'
+import { Column, SheetItem, Text } from '../kit/index.ts'
 import styles from './automations.module.css'
 import { ServerControlList } from './ServerControl.tsx'
 import { Note, Outcome, readOnlyNote, SavedList, SettingsBlock, useChannelSettings } from './SettingsBlock.tsx'
@@ -30,12 +30,12 @@ function Settings({ conversation }: { conversation: ConversationRef }) {
     >
       {report => (
         <>
-          <div className={styles.facts}>
+          <Column gap={2}>
             <p>{reportRunStatusText(report)}</p>
             <p>{reportNextRunText(report)}</p>
             <Note>{reportCoverageText(report.coverage)}</Note>
             <Note>{revisionText('Innstillinger, versjon', report)}</Note>
-          </div>
+          </Column>
           {!report.can_change && <Note>{readOnlyNote}</Note>}
           <ServerControlList controls={report.menu.controls} busy={busy} disabled={!report.can_change} onChange={save} />
           <SavedList changed={changed} />
@@ -63,10 +63,10 @@ function Settings({ conversation }: { conversation: ConversationRef }) {
           </div>
           <Outcome info={info} error={error} />
           {preview && (
-            <div ref={showWhole} className={styles.preview}>
+            <Column ref={showWhole} gap="sm">
               <Text as="h4" size="label" tone="faint">FORHÅNDSVISNING</Text>
               <div className={styles.body}>{preview}</div>
-            </div>
+            </Column>
           )}
         </>
       )}

@@ -3,7 +3,7 @@ import type { ServerControlSpec } from '../../chat-core/api/automations.ts'
 import {
   addEntry, entriesOf, isChecked, numberOf, removeEntry, stepNumber, toggleOption, typedNumber, valueText,
 } from '../../chat-core/automations/controls.ts'
-import { classes, FilterChip, PillButton, Switch, Text, TextField } from '../kit/index.ts'
+import { classes, Column, FilterChip, PillButton, Switch, Text, TextField } from '../kit/index.ts'
 import styles from './automations.module.css'
 
 export type ServerControlProps = {
@@ -87,13 +87,13 @@ function Titled({ control: { hint, label }, role = 'group', children }: {
   children: ReactNode
 }) {
   return (
-    <div role={role} aria-label={label} aria-description={hint || undefined} className={styles.titled}>
+    <Column gap={6} role={role} aria-label={label} aria-description={hint || undefined}>
       <div aria-hidden>
         <div>{label}</div>
         {hint && <Text as="div" size="secondary" tone="muted">{hint}</Text>}
       </div>
       {children}
-    </div>
+    </Column>
   )
 }
 

@@ -4,8 +4,8 @@ import { isPaymentApprovable, paymentStatusText } from '../../chat-core/bank/pay
 import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
 import {
-  BackHeader, EmptyText, ErrorLine, LabelValueRow, Over, PrimaryPillButton, ScrollArea, SectionHeader, StatusPill, Text,
-  TextButton,
+  BackHeader, EmptyText, ErrorLine, LabelValueRow, Over, PrimaryPillButton, Row, ScrollArea, SectionHeader, StatusPill,
+  Text, TextButton,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useBank, useStores } from '../stores.tsx'
@@ -94,12 +94,12 @@ function Signing({ approval: { sca, status } }: { approval: PaymentApproval }) {
     <>
       <SectionHeader label="Signering" />
       <div className={styles.facts}><LabelValueRow label="Status" value={status || '—'} /></div>
-      <div className={styles.buttons}>
+      <Row wrap gap="md">
         {typeof url === 'string' && url !== '' && (
           <PrimaryPillButton label="Åpne bankens signering" onPress={() => void openLink(url)} />
         )}
         <TextButton onPress={() => void bank.getState().refreshApproval()}>Oppdater status</TextButton>
-      </div>
+      </Row>
     </>
   )
 }

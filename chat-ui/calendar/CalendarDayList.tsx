@@ -5,6 +5,7 @@ import { dayNumber, longDateText, weekdayShort } from '../../chat-core/calendar/
 import { classes, EmptyText, Pressable, ScrollArea } from '../kit/index.ts'
 import { CalendarEventChip, type OpenEvent } from './CalendarEventChip.tsx'
 import styles from './CalendarDayList.module.css'
+import { DayNumber } from './DayNumber.tsx'
 
 export function CalendarDayList({ day, events, me, onOpen, emptyText = 'Ingen hendelser denne dagen.' }: {
   day: string
@@ -48,9 +49,7 @@ export function CalendarWeekStrip({ anchor, events, me, today, onPickDay }: {
             onPress={() => onPickDay(day)}
           >
             <span>{weekdayShort(day)}</span>
-            <span className={classes(styles.number, day === today && styles.today, day === anchor && styles.chosen)}>
-              {dayNumber(day)}
-            </span>
+            <DayNumber day={day} mark={day === anchor ? 'strong' : day === today && 'soft'} />
             <span className={classes(styles.dot, here.length > 0 && styles.busy, isAwaiting && styles.awaiting)} />
           </Pressable>
         )

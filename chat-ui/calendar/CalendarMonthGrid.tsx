@@ -2,10 +2,11 @@ import { memo, useMemo, useState, type KeyboardEvent } from 'react'
 import { calendarAddDays, calendarWeekStart } from '../../common/calendarDays.ts'
 import type { CalendarEvent } from '../../chat-core/api/calendar.ts'
 import { awaitsMyAnswer, calendarEventKey, calendarEventsByDay } from '../../chat-core/calendar/events.ts'
-import { dayNumber, longDateText, weekdayShortNames } from '../../chat-core/calendar/texts.ts'
+import { longDateText, weekdayShortNames } from '../../chat-core/calendar/texts.ts'
 import { calendarMonthStart } from '../../chat-core/calendar/windows.ts'
 import { classes, Pressable, ScrollArea } from '../kit/index.ts'
 import styles from './CalendarMonthGrid.module.css'
+import { DayNumber } from './DayNumber.tsx'
 
 const DAYS = 42
 /** How far each key leads. */
@@ -79,7 +80,7 @@ const Day = memo(function Day({ day, events, me, isToday, isOutside, isReachable
       tabIndex={isReachable ? 0 : -1}
       onPress={() => onPick(day)}
     >
-      <span className={classes(styles.number, isToday && styles.today)}>{dayNumber(day)}</span>
+      <DayNumber day={day} mark={isToday && 'strong'} />
       <span className={styles.dots}>
         {events.slice(0, 4).map(event => (
           <span

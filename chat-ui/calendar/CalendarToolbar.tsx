@@ -1,7 +1,7 @@
 import { calendarTitleFor } from '../../chat-core/calendar/texts.ts'
 import type { CalendarView } from '../../chat-core/calendar/windows.ts'
 import {
-  classes, IconButton, MenuButton, PillButton, Pressable, Spinner, splitWidth, Text, useWindowSize,
+  classes, IconButton, MenuButton, PillButton, Pressable, Row, Spinner, splitWidth, Text, useWindowSize,
 } from '../kit/index.ts'
 import { useCalendar, useStores } from '../stores.tsx'
 import styles from './CalendarScreen.module.css'
@@ -35,7 +35,7 @@ const calendarViewOptions: readonly { key: CalendarView; label: string }[] = [
 
 function CalendarViewPicker({ view, onPick }: { view: CalendarView; onPick: (view: CalendarView) => void }) {
   return (
-    <div className={styles.views} role="group" aria-label="Visning">
+    <Row gap="xs" role="group" aria-label="Visning">
       {calendarViewOptions.map(({ key, label }) => (
         <Pressable
           key={key}
@@ -46,6 +46,6 @@ function CalendarViewPicker({ view, onPick }: { view: CalendarView; onPick: (vie
           {label}
         </Pressable>
       ))}
-    </div>
+    </Row>
   )
 }

@@ -2,11 +2,12 @@ import { memo, useMemo } from 'react'
 import { calendarAddDays } from '../../common/calendarDays.ts'
 import type { CalendarEvent } from '../../chat-core/api/calendar.ts'
 import { calendarEventKey, calendarEventsByDay } from '../../chat-core/calendar/events.ts'
-import { dayNumber, longDateText, weekdayShort } from '../../chat-core/calendar/texts.ts'
+import { longDateText, weekdayShort } from '../../chat-core/calendar/texts.ts'
 import { calendarViewRange } from '../../chat-core/calendar/windows.ts'
-import { classes, ScrollArea } from '../kit/index.ts'
+import { ScrollArea } from '../kit/index.ts'
 import { CalendarAllDayRow, CalendarEventChip, type OpenEvent } from './CalendarEventChip.tsx'
 import styles from './CalendarWeekGrid.module.css'
+import { DayNumber } from './DayNumber.tsx'
 import { calendarHourHeight, hoursFor, placeEvents } from './placing.ts'
 
 export function CalendarWeekGrid({ anchor, events, me, today, onOpen }: {
@@ -35,7 +36,7 @@ export function CalendarWeekGrid({ anchor, events, me, today, onOpen }: {
           {days.map(day => (
             <div key={day} className={styles.heading} aria-hidden>
               <span>{weekdayShort(day)}</span>
-              <span className={classes(styles.number, day === today && styles.today)}>{dayNumber(day)}</span>
+              <DayNumber day={day} mark={day === today && 'strong'} />
             </div>
           ))}
         </div>

@@ -7,7 +7,7 @@ import {
 import { cardKey, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
 import type { ApprovalLink } from '../../chat-core/cards/links.ts'
 import { httpsUrl } from '../../chat-core/cards/reading.ts'
-import { TextArea, TextButton, useFocusKept } from '../kit/index.ts'
+import { Column, ErrorLine, Row, Text, TextArea, TextButton, useFocusKept } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { CardButton, ChoiceChip } from './controls.tsx'
@@ -36,7 +36,7 @@ export function ApprovalCard({ link }: { link: ApprovalLink }) {
     >
       {loadError ? <LoadFailure text={loadError} onRetry={load} /> : approval
         ? <Approval card={card} company={company} id={id} />
-        : <p className={styles.muted}>Henter godkjenningen…</p>}
+        : <Text as="p" size="secondary" tone="muted">Henter godkjenningen…</Text>}
     </LinkCard>
   )
 }
@@ -67,8 +67,8 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
   return (
     <>
       <h3 className={styles.title}>{title}{customer && ` — ${customer}`}</h3>
-      {subject && <p className={styles.text}>«{subject}»</p>}
-      {shipment && <p className={styles.muted}>{shipment}</p>}
+      {subject && <Text as="p" size="secondary">«{subject}»</Text>}
+      {shipment && <Text as="p" size="secondary" tone="muted">{shipment}</Text>}
       <Events events={context.events} />
       <CardEyebrow text={isEditing ? 'Rediger svaret' : 'Utkast til svar'} />
       {isEditing ? (
@@ -85,9 +85,9 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
       {tracking && (
         <TextButton role="link" className={styles.link} onPress={() => void openLink(tracking)}>Åpne sporing ↗</TextButton>
       )}
-      <div ref={controls} className={styles.controls} tabIndex={-1}>
+      <Column ref={controls} gap={10} tabIndex={-1}>
         {isEditing ? (
-          <div key="edit" className={styles.buttons}>
+          <Row key="edit" wrap gap="sm">
             <CardButton
               grow
               kind="primary"
@@ -96,11 +96,11 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
               onPress={() => void decide(company, id, { kind: 'edit' })}
             />
             <CardButton title="Angre" disabled={isSending} onPress={() => editReply(company, id, null)} />
-          </div>
+          </Row>
         ) : isPending && isRejecting ? (
           <Fragment key="reject">
             <CardEyebrow text="Hvorfor?" />
-            <div className={styles.buttons}>
+            <Row wrap gap="sm">
               {(Object.keys(approvalRejectReasons) as RejectReason[]).map(reason => (
                 <ChoiceChip
                   key={reason}
@@ -109,11 +109,11 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
                   onPress={() => void decide(company, id, { kind: 'reject', reason })}
                 />
               ))}
-            </div>
+            </Row>
             <div><CardButton title="Angre" disabled={isSending} onPress={() => setIsRejecting(false)} /></div>
           </Fragment>
         ) : isPending && (
-          <div key="view" className={styles.buttons}>
+          <Row key="view" wrap gap="sm">
             <CardButton
               grow
               kind="primary"
@@ -130,10 +130,10 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
               }}
             />
             <CardButton title="Avvis" disabled={isSending} onPress={() => setIsRejecting(true)} />
-          </div>
+          </Row>
         )}
-      </div>
-      {actionError && <p role="alert" className={styles.error}>{actionError}</p>}
+      </Column>
+      <ErrorLine text={actionError} />
     </>
   )
 }

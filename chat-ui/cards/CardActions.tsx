@@ -1,6 +1,6 @@
 import type { CardAction } from '../../chat-core/cards/actions.ts'
+import { Column, Row } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import styles from './CardActions.module.css'
 import { CardButton, type CardButtonProps } from './controls.tsx'
 import { PostActionButton } from './PostActionButton.tsx'
 
@@ -22,20 +22,20 @@ export function CardActions({ items, ...handlers }: { items: readonly CardAction
   const isDangerous = ({ kind, style }: CardAction) => style === 'danger' && kind !== 'link'
   const row = items.filter(action => !isDangerous(action))
   return (
-    <div className={styles.actions}>
+    <Column gap="sm">
       {row.length > 0 && (
-        <div className={styles.row}>
+        <Row wrap gap="sm" align="flex-start">
           {row.map((action, index) => (
             <CardActionView key={index} action={action} grow={row.length > 1} {...handlers} />
           ))}
-        </div>
+        </Row>
       )}
       {items.filter(isDangerous).map((action, index) => (
-        <div key={index} className={styles.row}>
+        <Row key={index} wrap gap="sm" align="flex-start">
           <CardActionView action={action} grow {...handlers} />
-        </div>
+        </Row>
       ))}
-    </div>
+    </Column>
   )
 }
 

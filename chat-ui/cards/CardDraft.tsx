@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Card } from '../../chat-core/cards/card.ts'
-import { TextButton } from '../kit/index.ts'
+import { Row, TextButton } from '../kit/index.ts'
 import styles from './CardDraft.module.css'
 import { CardView } from './CardView.tsx'
 import { CodeBlock } from './CodeBlock.tsx'
@@ -13,12 +13,12 @@ export function CardDraft({ code, card }: { code: string; card: Card }) {
   if (card.presentation) return <ReportPresentation report={card.presentation} />
   return (
     <div className={styles.draft}>
-      <div className={styles.header}>
+      <Row gap="lg" justify="space-between">
         <CardEyebrow text="Kortutkast" />
         <TextButton onPress={() => setShowsCode(!showsCode)}>
           {showsCode ? 'Vis kortet' : 'Vis koden'}
         </TextButton>
-      </div>
+      </Row>
       {showsCode ? <CodeBlock code={code} language="zelto-card" /> : <CardView card={card} />}
       <CardNote text="Utkast fra en melding. Knapper tegnes ikke — bare plattformen kan sende et kort som handler." />
     </div>

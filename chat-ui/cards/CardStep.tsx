@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { ErrorLine, Row } from '../kit/index.ts'
 import { CardButton, type CardButtonProps } from './controls.tsx'
 import styles from './CardStep.module.css'
 
@@ -31,11 +32,11 @@ export function CardStep({
       <div className={styles.title}>{title}</div>
       {note && <p className={styles.note}>{note}</p>}
       {children}
-      {error && <p role="alert" className={styles.error}>{error}</p>}
-      <div className={styles.buttons}>
+      <ErrorLine text={error} />
+      <Row wrap gap="sm">
         <CardButton type="submit" title={submit.title} kind={submit.kind ?? 'primary'} disabled={isBusy} grow />
         <CardButton title={cancelTitle} disabled={isBusy} onPress={onCancel} />
-      </div>
+      </Row>
     </form>
   )
 }

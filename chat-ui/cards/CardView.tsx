@@ -68,7 +68,7 @@ function CardHeading({
   title, eyebrow, subtitle, badge, badgeTone, meta, tone,
 }: Omit<Extract<CardBlock, { type: 'heading' }>, 'type'>) {
   return (
-    <header className={styles.heading}>
+    <header>
       {(eyebrow || badge) && (
         <div className={styles.top}>
           {eyebrow ? <CardEyebrow text={eyebrow} color={toneInk(tone)} /> : <span />}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { Icon, type IconName } from '../icons/index.ts'
+import { Text } from '../kit/index.ts'
 import { CardButton } from './controls.tsx'
 import styles from './LinkCard.module.css'
 import { CardEyebrow } from './pieces.tsx'
@@ -33,7 +34,7 @@ export function LinkCard({ icon, label, status, band, children }: LinkCardProps)
 export function LoadFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
   return (
     <>
-      <p role="alert" className={styles.muted}>{text}</p>
+      <Text as="p" size="secondary" tone="muted" role="alert">{text}</Text>
       <div><CardButton title="Prøv igjen" onPress={onRetry} /></div>
     </>
   )

@@ -6,6 +6,7 @@ import { cardKey } from '../../chat-core/cards/linkCards.ts'
 import type { PaymentLink } from '../../chat-core/cards/links.ts'
 import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
+import { Row, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { CardButton } from './controls.tsx'
 import { LinkCard, LoadFailure } from './LinkCard.tsx'
@@ -27,7 +28,9 @@ export function PaymentCard({ link }: { link: PaymentLink }) {
   const reason = payment?.status_reason_text
   return (
     <LinkCard icon="pay" label={isWaiting && !loadError ? 'Betaling · venter' : 'Betaling'}>
-      {loadError ? <LoadFailure text={loadError} onRetry={load} /> : !payment ? <p className={styles.muted}>Henter …</p> : (
+      {loadError && <LoadFailure text={loadError} onRetry={load} />}
+      {!loadError && !payment && <Text as="p" size="secondary" tone="muted">Henter …</Text>}
+      {!loadError && payment && (
         <>
           <h3 className={styles.title}>{payment.to_name || 'Ukjent mottaker'}</h3>
           <CardFactTiles
@@ -36,15 +39,15 @@ export function PaymentCard({ link }: { link: PaymentLink }) {
               ...(due ? [{ label: 'Forfall', value: due }] : []),
             ]}
           />
-          <p className={styles.muted}>{paymentStatusText(payment.status)}{reason && ` · ${reason}`}</p>
-          <div className={styles.buttons}>
+          <Text as="p" size="secondary" tone="muted">{paymentStatusText(payment.status)}{reason && ` · ${reason}`}</Text>
+          <Row wrap gap="sm">
             <CardButton
               grow
               kind="primary"
               title={isWaiting ? 'Kontroller betalingen' : 'Åpne i Pay'}
               onPress={() => openPayment(stores, { company, id })}
             />
-          </div>
+          </Row>
         </>
       )}
     </LinkCard>

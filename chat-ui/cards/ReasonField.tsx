@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import { TextField } from '../kit/index.ts'
+import { Row, TextField } from '../kit/index.ts'
 import { ChoiceChip } from './controls.tsx'
 import { CardEyebrow } from './pieces.tsx'
-import styles from './ReasonField.module.css'
 
 /** `picked`: null when the person writes a reason of their own. */
 export type Reason = { picked: string | null; written: string }
@@ -31,7 +30,7 @@ export function ReasonField({ reasons, value, onChange, disabled, label = 'Begru
   return (
     <>
       <CardEyebrow text="Begrunnelse — påkrevd" />
-      <div className={styles.chips}>
+      <Row wrap gap="sm">
         {reasons.map(reason => (
           <ChoiceChip
             key={reason}
@@ -42,7 +41,7 @@ export function ReasonField({ reasons, value, onChange, disabled, label = 'Begru
           />
         ))}
         <ChoiceChip title="Annet" selected={picked === null} disabled={disabled} onPress={() => choose(null)} />
-      </div>
+      </Row>
       {picked === null && (
         <TextField
           aria-label={label}

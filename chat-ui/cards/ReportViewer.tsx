@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Slide, SlideMedia } from '../../chat-core/cards/presentation.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
-import { classes, moveFocus, Pressable, ScrollArea, useFocusInside, useWindowSize, walkTabs } from '../kit/index.ts'
+import {
+  classes, ErrorLine, moveFocus, Pressable, ScrollArea, useFocusInside, useWindowSize, walkTabs,
+} from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { CardButton } from './controls.tsx'
 import { CardEyebrow } from './pieces.tsx'
@@ -129,7 +131,7 @@ function ReportSlide({ slide, number, isCompact }: { slide: Slide; number: numbe
           ))}
         </div>
       )}
-      {source.hasFailed && <p role="alert" className={styles.error}>Kunne ikke åpne kilden. Prøv igjen.</p>}
+      {source.hasFailed && <ErrorLine text="Kunne ikke åpne kilden. Prøv igjen." />}
       {notes.map((note, index) => (
         <p key={index} className={styles.note}>
           <span>{twoDigits(index + 1)}</span>

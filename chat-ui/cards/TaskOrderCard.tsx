@@ -2,6 +2,7 @@ import { useStore } from 'zustand'
 import type { LinkPreview } from '../../chat-core/api/types.ts'
 import { parseOrderOrTaskLink } from '../../chat-core/cards/links.ts'
 import { orderInLink } from '../../chat-core/cards/orderStatus.ts'
+import { ErrorLine, Row, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { CardButton } from './controls.tsx'
 import { LinkCard } from './LinkCard.tsx'
@@ -23,9 +24,9 @@ export function TaskOrderCard({ preview }: { preview: Pick<LinkPreview, 'url' | 
   return (
     <LinkCard icon={icon} label={label}>
       <h3 className={styles.title}>{preview.title || title}</h3>
-      {preview.description && <p className={styles.muted}>{preview.description}</p>}
+      {preview.description && <Text as="p" size="secondary" tone="muted">{preview.description}</Text>}
       {orderInLink(link.url, baseUrl) && <OrderStatus url={link.url} />}
-      <div className={styles.buttons}>
+      <Row wrap gap="sm">
         <CardButton
           grow
           kind="primary"
@@ -34,8 +35,8 @@ export function TaskOrderCard({ preview }: { preview: Pick<LinkPreview, 'url' | 
           aria-label={open}
           onPress={() => source.open(link.url)}
         />
-      </div>
-      {source.hasFailed && <p role="alert" className={styles.error}>Kunne ikke åpne lenken. Prøv igjen.</p>}
+      </Row>
+      {source.hasFailed && <ErrorLine text="Kunne ikke åpne lenken. Prøv igjen." />}
     </LinkCard>
   )
 }
@@ -45,16 +46,16 @@ function OrderStatus({ url }: { url: string }) {
   const { status, loadError, isLoading } = useStore(linkCards, state => state.orders[url]) ?? {}
   return (
     <>
-      {status && <p role="status" className={styles.text}>#{status.number} · {status.status}</p>}
-      {loadError && <p role="alert" className={styles.error}>{loadError}</p>}
-      <div className={styles.buttons}>
+      {status && <Text as="p" size="secondary" role="status">#{status.number} · {status.status}</Text>}
+      <ErrorLine text={loadError} />
+      <Row wrap gap="sm">
         <CardButton
           grow
           title={isLoading ? 'Henter status…' : status ? 'Oppdater ordrestatus' : 'Hent ordrestatus'}
           disabled={isLoading}
           onPress={() => void linkCards.getState().loadOrderStatus(url)}
         />
-      </div>
+      </Row>
     </>
   )
 }

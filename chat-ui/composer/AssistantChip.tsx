@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { Icon } from '../icons/index.ts'
-import { ChipRow, classes, LiveText, Pressable, Spinner, type PressableProps } from '../kit/index.ts'
+import { ChipRow, LiveText, PillButton, Pressable, type PressableProps } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import styles from './chips.module.css'
 
@@ -11,16 +11,15 @@ export function AssistantChip({ label, busy, disabled, onPress, ...rest }: Assis
   renderProbe('AssistantChip')
   const isWaiting = busy || disabled
   return (
-    <Pressable
-      className={classes(styles.chip, disabled && !busy && styles.waiting)}
-      aria-busy={busy || undefined}
+    <PillButton
+      small
+      className={styles.chip}
+      label={label}
+      busy={busy}
       aria-disabled={isWaiting || undefined}
       onPress={isWaiting ? undefined : onPress}
       {...rest}
-    >
-      {busy && <Spinner size={14} />}
-      {label}
-    </Pressable>
+    />
   )
 }
 

@@ -2,7 +2,7 @@ import { memo } from 'react'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { Appearance, ConversationRef } from '../../chat-core/api/types.ts'
 import { shownCompany } from '../../chat-core/shell/companies.ts'
-import { ChipRow, Pressable } from '../kit/index.ts'
+import { ChipRow, PillButton } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useStores } from '../stores.tsx'
 import styles from './chips.module.css'
@@ -28,9 +28,13 @@ export const QuickActions = memo(function QuickActions({ conversation, actions =
   return actions.length > 0 && (
     <ChipRow>
       {actions.map(action => (
-        <Pressable key={action.label + action.value} className={styles.chip} onPress={() => run(action)}>
-          {action.label}
-        </Pressable>
+        <PillButton
+          key={action.label + action.value}
+          small
+          className={styles.chip}
+          label={action.label}
+          onPress={() => run(action)}
+        />
       ))}
     </ChipRow>
   )

@@ -8,7 +8,7 @@ import { CardButton, ChoiceChip } from '../cards/controls.tsx'
 import { CardEyebrow, CardNote } from '../cards/pieces.tsx'
 import { firstOf, ReasonField, reasonText, type Reason } from '../cards/ReasonField.tsx'
 import { useBegun } from '../cards/useBegun.ts'
-import { useFocusKept } from '../kit/index.ts'
+import { Row, Text, useFocusKept } from '../kit/index.ts'
 import styles from './credit.module.css'
 import { useStep } from './useStep.ts'
 
@@ -69,7 +69,7 @@ function NoticeClosure({ company, customerNo, caseId, onDone }: StepProps) {
       onCancel={close}
     >
       <CardEyebrow text="Frist" />
-      <div className={styles.chips}>
+      <Row wrap gap="sm">
         {closureDeadlineDays.map(count => (
           <ChoiceChip
             key={count}
@@ -79,12 +79,12 @@ function NoticeClosure({ company, customerNo, caseId, onDone }: StepProps) {
             onPress={() => change({ days: count })}
           />
         ))}
-      </div>
+      </Row>
       <CardEyebrow text="Kanal" />
-      <div className={styles.chips}>
+      <Row wrap gap="sm">
         <ChoiceChip title="E-post" selected disabled />
         <ChoiceChip title="SMS" selected={hasSms} disabled={step.isBusy} onPress={() => change({ hasSms: !hasSms })} />
-      </div>
+      </Row>
       {hasSms && (
         <CardNote text="SMS sendes bare når selskapet har en SMS-leverandør; ellers logges den som hoppet over." />
       )}
@@ -146,11 +146,11 @@ function CancelClosure({ company, customerNo, caseId, closure, onDone }: StepPro
 function ScheduledClosure({ closure }: { closure: CreditClosure }) {
   const channels = closureChannelsText(closure)
   return (
-    <div className={styles.scheduled}>
+    <Text as="div" size="secondary">
       <p>⏳ {closureStatusText(closure)}</p>
-      <p className={styles.muted}>
+      <Text as="p" size="meta" tone="muted">
         Varslet{channels && ` på ${channels}`}{closure.reason && ` · ${closure.reason}`}. Betaler kunden innen fristen, stenges ingenting.
-      </p>
-    </div>
+      </Text>
+    </Text>
   )
 }

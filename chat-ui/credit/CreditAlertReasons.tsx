@@ -2,8 +2,8 @@ import type { CreditAlert } from '../../chat-core/credit/alerts.ts'
 import { isRuleAlert } from '../../chat-core/credit/customers.ts'
 import { CardBullets, CardEyebrow, CardNote } from '../cards/pieces.tsx'
 import { useBegun } from '../cards/useBegun.ts'
+import { Column, Text } from '../kit/index.ts'
 import { CardToggle } from './CardToggle.tsx'
-import styles from './credit.module.css'
 
 /** Why an alert was sent, as things stood then. */
 export function CreditAlertReasons({ alert }: { alert: CreditAlert }) {
@@ -11,7 +11,7 @@ export function CreditAlertReasons({ alert }: { alert: CreditAlert }) {
   const { caveat, evidence, paragraphs } = alert
   const words = isRuleAlert(alert) ? paragraphs.filter(text => !text.startsWith('Regel:')) : paragraphs
   return (
-    <div className={styles.stack}>
+    <Column gap={10}>
       <CardToggle
         isOpen={isOpen}
         title={isOpen ? 'Skjul hvorfor varselet kom' : 'Hvorfor kom varselet?'}
@@ -22,11 +22,11 @@ export function CreditAlertReasons({ alert }: { alert: CreditAlert }) {
       {isOpen && (
         <>
           <CardEyebrow text="Grunnlag da varselet ble sendt" />
-          {words.map((text, index) => <p key={index} className={styles.text}>{text}</p>)}
+          {words.map((text, index) => <Text as="p" size="secondary" key={index}>{text}</Text>)}
           <CardBullets items={evidence} />
           {caveat && <CardNote tone="warn" text={caveat} />}
         </>
       )}
-    </div>
+    </Column>
   )
 }

@@ -15,7 +15,7 @@ import { CardFacts, ExpandButton } from '../cards/pieces.tsx'
 import { firstOf, ReasonField, reasonText, type Reason } from '../cards/ReasonField.tsx'
 import { toneInk } from '../cards/tones.ts'
 import { useBegun } from '../cards/useBegun.ts'
-import { classes, TextButton, useFocusKept } from '../kit/index.ts'
+import { classes, Column, ErrorLine, Row, Text, TextButton, useFocusKept } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
@@ -53,13 +53,13 @@ export function CreditCaseCard({ link, place }: CreditCaseCardProps) {
     >
       {loadError ? <LoadFailure text={loadError} onRetry={() => void credit.getState().loadCase(company, id)} />
         : found ? <CaseBody found={found} context={answer?.context} />
-          : <p className={styles.muted}>Henter saken…</p>}
+          : <Text as="p" size="meta" tone="muted">Henter saken…</Text>}
       {found && isCreditDecisionPending(found) && (
         answer?.can_decide
           ? <Decisions company={company} id={id} found={found} closure={answer.closure} step={decide} />
-          : <p className={styles.muted}>Du kan lese saken, men ikke avgjøre den. Det krever rollen «approver».</p>
+          : <Text as="p" size="meta" tone="muted">Du kan lese saken, men ikke avgjøre den. Det krever rollen «approver».</Text>
       )}
-      {decide.error && <p role="alert" className={styles.error}>{decide.error}</p>}
+      <ErrorLine text={decide.error} />
       <Receipt text={receipt} />
       <footer className={styles.footer}>
         <TextButton role="link" hint="Åpne saken i Zelto" onPress={() => void openLink(link.url)}>
@@ -97,7 +97,7 @@ function CaseBody({ found, context }: { found: CreditCase; context?: readonly st
         <h3 className={classes(styles.title, !isPending && styles.decided)}>
           {found.customer_name || `kunde ${found.customer_no ?? ''}`}
         </h3>
-        {facts && <p className={styles.muted}>{facts}</p>}
+        {facts && <Text as="p" size="meta" tone="muted">{facts}</Text>}
       </div>
       <CardFacts
         items={[
@@ -107,12 +107,12 @@ function CaseBody({ found, context }: { found: CreditCase; context?: readonly st
           { label: 'Kunde', value: String(found.customer_no ?? '—') },
         ]}
       />
-      {found.reason && <p className={styles.text}>{found.reason}</p>}
+      {found.reason && <Text as="p" size="secondary">{found.reason}</Text>}
       <Evidence items={found.evidence ?? []} />
       {context && context.length > 0 && (
         <div className={styles.context}>{context.map((text, index) => <p key={index}>{text}</p>)}</div>
       )}
-      {!isPending && <div className={styles.text}>{decisionLines(found).map((text, index) => <p key={index}>{text}</p>)}</div>}
+      {!isPending && <Text as="div" size="secondary">{decisionLines(found).map((text, index) => <p key={index}>{text}</p>)}</Text>}
     </>
   )
 }
@@ -196,9 +196,9 @@ function Decisions({ company, id, found, closure, step }: DecisionsProps) {
     />
   )
   return (
-    <div ref={box} className={styles.stack} tabIndex={-1}>
-      <div className={styles.chips}>{safe.map(decision => button(decision, decision === lead ? 'primary' : 'secondary'))}</div>
-      {risky.map(decision => <div key={decision} className={styles.chips}>{button(decision, 'destructive')}</div>)}
+    <Column ref={box} gap={10} tabIndex={-1}>
+      <Row wrap gap="sm">{safe.map(decision => button(decision, decision === lead ? 'primary' : 'secondary'))}</Row>
+      {risky.map(decision => <Row key={decision} wrap gap="sm">{button(decision, 'destructive')}</Row>)}
       {!found.was_blocked && (
         <ClosureNoticePanel
           company={company}
@@ -208,6 +208,6 @@ function Decisions({ company, id, found, closure, step }: DecisionsProps) {
           onDone={step.clearError}
         />
       )}
-    </div>
+    </Column>
   )
 }

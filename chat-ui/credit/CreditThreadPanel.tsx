@@ -3,7 +3,7 @@ import { cardKey } from '../../chat-core/cards/linkCards.ts'
 import { creditThreadLines, creditThreadMore, creditThreadNotice } from '../../chat-core/credit/thread.ts'
 import { CardEyebrow, CardNote } from '../cards/pieces.tsx'
 import { useBegun } from '../cards/useBegun.ts'
-import { Spinner } from '../kit/index.ts'
+import { Column, Spinner, Text } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { CardToggle } from './CardToggle.tsx'
 import styles from './credit.module.css'
@@ -20,7 +20,7 @@ export function CreditThreadPanel({ company, customerNo }: { company: string; cu
   const more = thread && creditThreadMore(thread, Math.min(SHOWN, thread.items?.length ?? 0))
   const notice = thread && creditThreadNotice(thread)
   return (
-    <div className={styles.stack}>
+    <Column gap={10}>
       <CardToggle
         isOpen={isOpen}
         title={isOpen ? 'Skjul kredittråden' : 'Kredittråden'}
@@ -41,10 +41,10 @@ export function CreditThreadPanel({ company, customerNo }: { company: string; cu
               {creditThreadLines(thread, SHOWN).map((line, index) => <li key={index}>{line}</li>)}
             </ul>
           )}
-          {more && <p className={styles.muted}>{more} i /kredittkontroll</p>}
+          {more && <Text as="p" size="meta" tone="muted">{more} i /kredittkontroll</Text>}
           {notice && <CardNote tone="warn" text={notice} />}
         </>
       )}
-    </div>
+    </Column>
   )
 }

@@ -6,8 +6,8 @@ import {
 } from '../../chat-core/documents/inboxTexts.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import {
-  EmptyText, Middle, PillButton, Pressable, PrimaryPillButton, ScrollArea, SectionHeader, Spinner, StatusPill, Text,
-  walkRows,
+  EmptyText, Middle, PillButton, Pressable, PrimaryPillButton, Row, ScrollArea, SectionHeader, Spinner, StatusPill,
+  Text, walkRows,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
@@ -72,20 +72,20 @@ const DocumentRow = memo(function DocumentRow({ document, today }: { document: I
         data-document
         onPress={() => void documentInbox.getState().open(document.document_id)}
       >
-        <div className={styles.line}>
+        <Row gap={10}>
           <Text lines={1} weight="600" className={styles.grow}>{name}</Text>
           {amount && <Text className={styles.amount}>{amount}</Text>}
-        </div>
+        </Row>
         <Text as="p" size="secondary" tone="muted" lines={1}>
           {[doc_type_label, document_no, title || filename].filter(Boolean).join(' · ')}
         </Text>
-        <div className={styles.line}>
+        <Row gap={10}>
           <StatusPill label={status} tone={documentStatusTone(document)} />
           <Text size="secondary" lines={1} className={styles.grow}>{reason}</Text>
           <Text size="meta" tone="muted" className={styles.when}>
             {[formatListTime(received_at || created_at, today), documentSourceLabel(document)].filter(Boolean).join(' · ')}
           </Text>
-        </div>
+        </Row>
       </Pressable>
     </div>
   )

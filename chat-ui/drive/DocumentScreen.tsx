@@ -7,7 +7,7 @@ import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { fileTypeLabel, formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { DocumentPreview } from '../documents/DocumentPreview.tsx'
 import {
-  BackHeader, EmptyText, ErrorLine, LabelValueRow, LiveText, Over, PillButton, PrimaryPillButton, PromptDialog,
+  BackHeader, EmptyText, ErrorLine, LabelValueRow, LiveText, Over, PillButton, PrimaryPillButton, PromptDialog, Row,
   SectionHeader, StatusPill, Text, useFocusKept,
 } from '../kit/index.ts'
 import { pickFile } from '../pickFiles.ts'
@@ -123,7 +123,7 @@ function Actions({ file, version, onRename }: { file: DriveFile; version?: Drive
 
   return (
     <>
-      <div className={styles.actions}>
+      <Row wrap gap="sm">
         {!isTrashed && (
           <PrimaryPillButton
             label={isSaving ? 'Lagrer …' : version ? `Last ned v${version.version_no}` : 'Last ned'}
@@ -145,7 +145,7 @@ function Actions({ file, version, onRename }: { file: DriveFile; version?: Drive
             <PillButton icon="compose" label="Gi nytt navn" disabled={busy} onPress={onRename} />
           </>
         )}
-      </div>
+      </Row>
       <ErrorLine text={actionError ?? (hasFailed ? 'Kunne ikke laste ned dokumentet.' : null)} />
     </>
   )

@@ -4,7 +4,9 @@ import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
 import { groupSpacesForPicker, hasPermission, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
 import { Icon } from '../icons/index.ts'
-import { ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, SearchField, Text } from '../kit/index.ts'
+import {
+  ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, Row, SearchField, Text,
+} from '../kit/index.ts'
 import { usePickFiles } from '../pickFiles.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useDrive, useStores } from '../stores.tsx'
@@ -101,7 +103,7 @@ function Actions({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
     if (files.length > 0) await drive.getState().uploadFiles(files)
   }
   return (
-    <div className={styles.actions}>
+    <Row wrap gap="sm">
       <PillButton icon="folder" label="Ny mappe" disabled={isReadOnly || busy} onPress={() => onDialog('folder')} />
       <PrimaryPillButton label="Last opp" busy={isUploading} disabled={isReadOnly} onPress={() => void upload()} />
       <PillButton icon="drive" label="Nytt rom" disabled={busy} onPress={() => onDialog('room')} />
@@ -114,7 +116,7 @@ function Actions({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
         label="Papirkurv"
         onPress={() => drive.getState().setTrashed(!trashed)}
       />
-    </div>
+    </Row>
   )
 }
 

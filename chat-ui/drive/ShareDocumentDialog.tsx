@@ -6,7 +6,8 @@ import { driveFileName, driveFileSubtitle } from '../../chat-core/drive/files.ts
 import { shareToChat, showDocumentsToSend } from '../../chat-core/drive/sharing.ts'
 import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import {
-  EmptyText, ErrorLine, OptionChips, PillButton, PrimaryPillButton, RadioGroup, Row, ScrollArea, Sheet, Text, walkRows,
+  Column, EmptyText, ErrorLine, OptionChips, PillButton, PrimaryPillButton, RadioGroup, Row, ScrollArea, Sheet, Text,
+  walkRows,
 } from '../kit/index.ts'
 import { useDrive, useStores } from '../stores.tsx'
 import { DriveBreadcrumb } from './DriveBreadcrumb.tsx'
@@ -38,7 +39,7 @@ function ChooseStep({ onFile, onClose }: { onFile: (file: DriveFile) => void; on
   const scroller = useRef<HTMLDivElement>(null)
   return (
     <Sheet dialog role="dialog" title="Velg fra Filer" accessibilityLabel="Velg et dokument fra Filer" onClose={onClose}>
-      <div className={styles.choose}>
+      <Column gap="sm">
         {spaces.length > 0 && (
           <>
             <OptionChips
@@ -54,7 +55,7 @@ function ChooseStep({ onFile, onClose }: { onFile: (file: DriveFile) => void; on
           <FolderRows scroller={scroller} fileAction="Velg" onFile={onFile} />
           {isEmpty && !error && <EmptyText loading={isLoading} text={spaces.length > 0 ? emptyRoom : noRooms} />}
         </ScrollArea>
-      </div>
+      </Column>
     </Sheet>
   )
 }
@@ -70,7 +71,7 @@ function SendStep({ file, conversation, onBack, onClose }: Props & { file: Drive
   }
   return (
     <Sheet dialog role="dialog" title="Del i samtalen" accessibilityLabel="Del dokument i samtalen" onClose={onClose}>
-      <div className={styles.send}>
+      <Column gap="md">
         <div>
           <Text as="p" weight="600">{driveFileName(file)}</Text>
           <Text as="p" size="meta" tone="muted">{driveFileSubtitle(file)}</Text>
@@ -100,7 +101,7 @@ function SendStep({ file, conversation, onBack, onClose }: Props & { file: Drive
           <PillButton label="Tilbake" disabled={busy} onPress={onBack} />
           <PrimaryPillButton label="Del" busy={busy} onPress={() => void send()} />
         </Row>
-      </div>
+      </Column>
     </Sheet>
   )
 }

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { feedListRows } from '../../chat-core/feed/posts.ts'
 import { feedTagLabel } from '../../chat-core/feed/tags.ts'
 import {
-  ErrorLine, FilterChip, MenuButton, Middle, PillButton, PrimaryPillButton, ScrollArea, Spinner, splitWidth, Text,
+  ErrorLine, FilterChip, MenuButton, Middle, PillButton, PrimaryPillButton, Row, ScrollArea, Spinner, splitWidth, Text,
   TextButton, useWindowSize,
 } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
@@ -77,7 +77,7 @@ function FeedTopicFilter() {
   const others = active.filter(tag => !vocabulary.some(entry => entry.tag === tag)).map(tag => ({ tag, count: 0 }))
   if (vocabulary.length === 0 && others.length === 0) return null
   return (
-    <div className={styles.topics} role="group" aria-label="Emner">
+    <Row wrap gap={6} role="group" aria-label="Emner">
       <Text size="label" tone="faint">EMNER</Text>
       {[...vocabulary, ...others].map(entry => (
         <FilterChip
@@ -92,7 +92,7 @@ function FeedTopicFilter() {
       {active.length > 0 && (
         <TextButton aria-label="Vis alle emner" onPress={() => void showAllTags()}>Vis alle</TextButton>
       )}
-    </div>
+    </Row>
   )
 }
 

@@ -5,7 +5,8 @@ import { canPublish, mostFeedFiles, mostPollOptions, pollHint, postDraft } from 
 import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { Icon } from '../icons/index.ts'
 import {
-  BackHeader, ErrorLine, FilterChip, IconButton, PillButton, PrimaryPillButton, ScrollArea, Text, TextArea, TextField,
+  BackHeader, ErrorLine, FilterChip, IconButton, PillButton, PrimaryPillButton, Row, ScrollArea, Text, TextArea,
+  TextField,
 } from '../kit/index.ts'
 import { pickFile } from '../pickFiles.ts'
 import { useChat, useFeed, useStores } from '../stores.tsx'
@@ -34,14 +35,14 @@ export function PostComposer({ followed }: { followed: readonly string[] }) {
           {offered.length > 1 && (
             <div className={styles.group} role="group" aria-label="Publiser i">
               <Text size="label" tone="faint">PUBLISER I</Text>
-              <div className={styles.row}>
+              <Row wrap gap="sm">
                 {offered.map(({ name, slug }) => (
                   <FilterChip
                     key={slug} size="sm" label={name} selected={slug === company} disabled={publishing}
                     onPress={() => changePost({ company: slug })}
                   />
                 ))}
-              </div>
+              </Row>
             </div>
           )}
           <TextArea
@@ -78,7 +79,7 @@ function Additions({ draft: { files, options, publishing } }: { draft: PostDraft
   const { attach, changePost } = useStores().feed.getState()
   const addOptions = (...added: string[]) => changePost({ options: [...options, ...added] })
   return (
-    <div className={styles.row}>
+    <Row wrap gap="sm">
       <PillButton
         label={files.length > 0 ? `Legg ved fil (${files.length}/${mostFeedFiles})` : 'Legg ved fil'}
         disabled={publishing || files.length >= mostFeedFiles}
@@ -92,7 +93,7 @@ function Additions({ draft: { files, options, publishing } }: { draft: PostDraft
       {options.length > 0 && (
         <PillButton label="Fjern avstemningen" disabled={publishing} onPress={() => changePost({ options: [] })} />
       )}
-    </div>
+    </Row>
   )
 }
 

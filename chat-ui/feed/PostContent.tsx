@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { FeedPoll as Poll, FeedPost } from '../../chat-core/api/feed.ts'
 import { feedReactionEmoji, postDateText, reactedByMe } from '../../chat-core/feed/posts.ts'
 import { feedTagLabel } from '../../chat-core/feed/tags.ts'
-import { classes, FilterChip, Pressable, PrimaryPillButton, Text } from '../kit/index.ts'
+import { classes, Column, FilterChip, Pressable, PrimaryPillButton, Row, Text } from '../kit/index.ts'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useChat, useFeed, useStores } from '../stores.tsx'
 import { FeedAttachments } from './FeedAttachments.tsx'
@@ -35,7 +35,7 @@ function TagRow({ tags, isPlain }: { tags: NonNullable<FeedPost['tags']>; isPlai
   const active = useFeed(state => state.tags)
   if (tags.length === 0) return null
   return (
-    <div className={styles.row}>
+    <Row wrap gap="sm">
       {tags.map(tag => (
         <FilterChip
           key={tag.tag}
@@ -48,7 +48,7 @@ function TagRow({ tags, isPlain }: { tags: NonNullable<FeedPost['tags']>; isPlai
           })}
         />
       ))}
-    </div>
+    </Row>
   )
 }
 
@@ -56,7 +56,7 @@ function FeedPoll({ post, poll: { options, votes = 0, my_option_id: mine } }: { 
   const { feed } = useStores()
   const isBusy = useFeed(state => state.busy)
   return (
-    <div className={styles.poll}>
+    <Column gap={6}>
       {options.map(({ option_id: id, label = '', count = 0 }) => {
         const share = Math.round((count / Math.max(1, votes)) * 100)
         return (
@@ -77,7 +77,7 @@ function FeedPoll({ post, poll: { options, votes = 0, my_option_id: mine } }: { 
       <Text size="meta" tone="muted">
         {votes === 1 ? '1 stemme' : `${votes} stemmer`}{mine && ' · trykk igjen for å endre stemmen din'}
       </Text>
-    </div>
+    </Column>
   )
 }
 
@@ -89,10 +89,10 @@ function FeedAck({ post }: { post: FeedPost }) {
     return <Text as="p" size="secondary" weight="500">✓ Du har bekreftet lest{count > 1 && ` · ${count} har bekreftet`}</Text>
   }
   return (
-    <div className={styles.row}>
+    <Row wrap gap="sm">
       <PrimaryPillButton label="Bekreft lest" aria-disabled={isBusy} onPress={() => void feed.getState().acknowledge(post)} />
       {count > 0 && <Text size="secondary" tone="muted">{count} har bekreftet</Text>}
-    </div>
+    </Row>
   )
 }
 
@@ -104,7 +104,7 @@ function FeedReactions({ post }: { post: FeedPost }) {
   const others = feedReactionEmoji.filter(emoji => !given.some(reaction => reaction.emoji === emoji))
   const react = (emoji: string, on: boolean) => void feed.getState().react(post, emoji, on)
   return (
-    <div className={styles.row}>
+    <Row wrap gap="sm">
       {given.map(reaction => (
         <FilterChip
           key={reaction.emoji}
@@ -132,6 +132,6 @@ function FeedReactions({ post }: { post: FeedPost }) {
           {emoji}
         </Pressable>
       ))}
-    </div>
+    </Row>
   )
 }

@@ -4,7 +4,7 @@ import { threadFeedComments } from '../../chat-core/feed/comments.ts'
 import { isSamePerson, postDateText } from '../../chat-core/feed/posts.ts'
 import { commentDraft, openFeedPost } from '../../chat-core/feed/thread.ts'
 import {
-  BackHeader, classes, ConfirmDialog, ErrorLine, Middle, ScrollArea, Spinner, Text, TextButton, useKeys,
+  BackHeader, classes, Column, ConfirmDialog, ErrorLine, Middle, Row, ScrollArea, Spinner, Text, TextButton, useKeys,
 } from '../kit/index.ts'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useChat, useFeed, useStores } from '../stores.tsx'
@@ -44,10 +44,10 @@ export function PostThread({ hasCompany, children }: {
             <PostContent post={post} isWhole />
             <EditedTags />
             {isSamePerson(post.author_email, me) && (
-              <div className={styles.row}>
+              <Row wrap gap="sm">
                 <OwnAction label="Endre innlegget" onPress={() => edit(null)} />
                 <OwnAction label="Slett innlegget" isDanger onPress={() => setDeletion({ comment: null })} />
-              </div>
+              </Row>
             )}
           </article>
           <Failure />
@@ -125,13 +125,13 @@ function FeedCommentRow({ comment, me, canReply, onDelete }: CommentsProps & {
     if (isSent) row.current!.scrollIntoView({ block: 'nearest' })
   }, [isSent])
   return (
-    <div ref={row} className={styles.comment}>
-      <div className={styles.row}>
+    <Column ref={row} gap={2}>
+      <Row wrap gap="sm">
         <Text size="secondary" weight="600">{comment.author_name || comment.author_email}</Text>
         <Text size="meta" tone="muted">{postDateText(comment.created_at)}</Text>
-      </div>
+      </Row>
       <MarkdownView text={comment.body ?? ''} />
-      <div className={styles.row}>
+      <Row wrap gap="sm">
         {canReply && <OwnAction label="Svar" onPress={() => reply(comment)} />}
         {isSamePerson(comment.author_email, me) && (
           <>
@@ -139,8 +139,8 @@ function FeedCommentRow({ comment, me, canReply, onDelete }: CommentsProps & {
             <OwnAction label="Slett" isDanger onPress={() => onDelete(comment.comment_id)} />
           </>
         )}
-      </div>
-    </div>
+      </Row>
+    </Column>
   )
 }
 

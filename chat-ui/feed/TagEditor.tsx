@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import type { WrittenTags } from '../../chat-core/feed/state.ts'
 import { feedTagLabel, mostFeedTags, normalizeFeedTag, withTypedTag } from '../../chat-core/feed/tags.ts'
-import { FilterChip, IconButton, Text, TextField } from '../kit/index.ts'
+import { Column, FilterChip, IconButton, Row, Text, TextField } from '../kit/index.ts'
 import { useFeed } from '../stores.tsx'
 import styles from './feed.module.css'
 
@@ -38,10 +38,10 @@ export function TagEditor({ tags, typedTag, disabled, onChange }: WrittenTags & 
   }
 
   return (
-    <div className={styles.tagEditor} role="group" aria-label="Emneknagger">
+    <Column gap="sm" role="group" aria-label="Emneknagger">
       <Text size="label" tone="faint">EMNEKNAGGER</Text>
       {tags.length > 0 && (
-        <div className={styles.row}>
+        <Row wrap gap="sm">
           {tags.map(tag => (
             <span key={tag} className={styles.tag}>
               {tag}
@@ -51,7 +51,7 @@ export function TagEditor({ tags, typedTag, disabled, onChange }: WrittenTags & 
               />
             </span>
           ))}
-        </div>
+        </Row>
       )}
       {tags.length < mostFeedTags && (
         <>
@@ -66,7 +66,7 @@ export function TagEditor({ tags, typedTag, disabled, onChange }: WrittenTags & 
           />
           {suggestions.length > 0 && (
             // The field keeps the focus: leaving it would add what is typed there.
-            <div className={styles.row} onMouseDown={event => event.preventDefault()}>
+            <Row wrap gap="sm" onMouseDown={event => event.preventDefault()}>
               {suggestions.map(entry => (
                 <FilterChip
                   key={entry.tag}
@@ -77,10 +77,10 @@ export function TagEditor({ tags, typedTag, disabled, onChange }: WrittenTags & 
                   onPress={() => pick(feedTagLabel(entry))}
                 />
               ))}
-            </div>
+            </Row>
           )}
         </>
       )}
-    </div>
+    </Column>
   )
 }

@@ -8,7 +8,7 @@ import { formatListTime, greetingFor, todayLabel } from '../../chat-core/text/da
 import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { type IconName } from '../icons/index.ts'
-import { IconTile, Pressable, ScrollArea, SectionHeader, Text } from '../kit/index.ts'
+import { IconTile, Pressable, Row, ScrollArea, SectionHeader, Text } from '../kit/index.ts'
 import { ConversationAvatar } from '../people/ConversationAvatar.tsx'
 import { useBadges, useNavigation } from '../shell/navigation.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -68,7 +68,7 @@ function Actions() {
   const { openSearch, setTab, show } = shell.getState()
   const hasTab = (key: TabKey) => tabs.some(({ tab }) => tab === key)
   return (
-    <div className={styles.tiles}>
+    <Row wrap gap="sm">
       <HomeActionCard icon="compose" label="Ny melding" hint="⌘N" onPress={() => show({ kind: 'newMessage' })} />
       <HomeActionCard icon="search" label="Søk" hint="⌘K" onPress={openSearch} />
       {hasTab('meet') && (
@@ -77,7 +77,7 @@ function Actions() {
       {hasTab('nuvra') && (
         <HomeActionCard icon="nuvra" label="Spør Nuvra" hint="Ett spørsmål" onPress={() => setTab('nuvra')} />
       )}
-    </div>
+    </Row>
   )
 }
 
@@ -133,7 +133,7 @@ function Waiting({ digest: { mentionTotal, rooms }, onOpen }: {
   return (
     <section>
       <SectionHeader label="Venter på deg" />
-      <div className={styles.tiles}>
+      <Row wrap gap="sm">
         {mail > 0 && (
           <WaitingCounter
             count={mail}
@@ -151,7 +151,7 @@ function Waiting({ digest: { mentionTotal, rooms }, onOpen }: {
             onPress={() => onOpen(customers[0]!.conversation)}
           />
         )}
-      </div>
+      </Row>
     </section>
   )
 }

@@ -3,6 +3,7 @@ import type { IconName } from '../icons/glyphs.ts'
 import styles from './buttons.module.css'
 import { classes } from './classes.ts'
 import { Pressable, type PressableProps } from './Pressable.tsx'
+import { Spinner } from './Spinner.tsx'
 import { Text } from './Text.tsx'
 
 export type PrimaryPillButtonProps = Omit<PressableProps, 'children'> & { label: string; busy?: boolean; small?: boolean }
@@ -31,10 +32,12 @@ export type PillButtonProps = Omit<PressableProps, 'children'> & {
   filled?: boolean
   /** In rows, and where several stand close together. */
   small?: boolean
+  /** Turns while what it began goes on. */
+  busy?: boolean
 }
 
 export function PillButton({
-  label, accessibilityLabel, icon, tone, filled, small, className, ...rest
+  label, accessibilityLabel, icon, tone, filled, small, busy, className, ...rest
 }: PillButtonProps) {
   return (
     <Pressable
@@ -42,9 +45,10 @@ export function PillButton({
         styles.pill, styles.outlined, tone && styles[tone], filled && styles.filled, small && styles.small, className,
       )}
       aria-label={accessibilityLabel}
+      aria-busy={busy || undefined}
       {...rest}
     >
-      {icon && <Icon name={icon} size={14} />}
+      {busy ? <Spinner size={14} /> : icon && <Icon name={icon} size={14} />}
       <Text lines={1}>{label}</Text>
     </Pressable>
   )

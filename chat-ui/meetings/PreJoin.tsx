@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { JoinMedia } from '../../chat-core/meetings/meetingsStore.ts'
 import { Icon, type IconName } from '../icons/index.ts'
 import {
-  classes, ErrorLine, FilterChip, IconButton, LabeledChipGroup, Pressable, ScrollArea, Text,
+  classes, ErrorLine, FilterChip, IconButton, LabeledChipGroup, Pressable, Row, ScrollArea, Text,
 } from '../kit/index.ts'
 import { InitialsAvatar } from './InitialsAvatar.tsx'
 import { MeetingTheme } from './MeetingTheme.tsx'
@@ -39,7 +39,7 @@ export function PreJoin({ title, name, busy, error, onJoin, onCancel }: PreJoinP
         <div className={styles.preview}>
           {video && stream ? <Preview stream={stream} /> : <InitialsAvatar name={name} size={88} />}
         </div>
-        <div className={styles.toggles}>
+        <Row gap="xl" justify="center">
           <Toggle
             icon={audio ? 'mic' : 'mic-off'}
             label={audio ? 'Mikrofon på' : 'Mikrofon av'}
@@ -52,7 +52,7 @@ export function PreJoin({ title, name, busy, error, onJoin, onCancel }: PreJoinP
             off={!video}
             onPress={() => setMedia({ audio, video: !video })}
           />
-        </div>
+        </Row>
         <Devices label="Kamera" devices={cameras} chosen={videoDeviceId} onChoose={setVideoDeviceId} />
         <Devices label="Mikrofon" devices={microphones} chosen={audioDeviceId} onChoose={setAudioDeviceId} />
         <ErrorLine text={error} />

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { reactionLifetimeMs, type MeetingReaction } from '../../chat-core/meetings/signals.ts'
+import { Column } from '../kit/index.ts'
 import styles from './ReactionToasts.module.css'
 
 const TICK_MS = 500
@@ -23,13 +24,13 @@ export function ReactionToasts({ reactions, onPrune }: {
     return () => clearInterval(timer)
   }, [isShown])
   return (
-    <div className={styles.toasts}>
+    <Column gap={6} align="center">
       {reactions.slice(-MOST).map(({ key, emoji, name, at }) => (
         <span key={key} className={styles.toast} style={{ opacity: reactionOpacity(at, now) }}>
           <span className={styles.emoji}>{emoji}</span> {name}
         </span>
       ))}
-    </div>
+    </Column>
   )
 }
 

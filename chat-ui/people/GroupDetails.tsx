@@ -6,7 +6,7 @@ import { guestNoticeText, isGuest } from '../../chat-core/text/guests.ts'
 import { GrowthSettings } from '../automations/GrowthSettings.tsx'
 import { MorningBriefSettings } from '../automations/MorningBriefSettings.tsx'
 import { NoticeChannelSettings } from '../automations/NoticeChannelSettings.tsx'
-import { ErrorLine, PillButton, Pressable, PrimaryPillButton, Sheet, SheetItem, Text } from '../kit/index.ts'
+import { Column, ErrorLine, PillButton, Pressable, PrimaryPillButton, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { useGuardedRun } from '../useGuardedRun.ts'
 import { Avatar } from './Avatar.tsx'
@@ -91,7 +91,7 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
         {isChannel && isOwner && (
           <SheetItem label="Bare eiere kan skrive" chosen={ownersOnly} onPress={() => setOwnersOnly(!ownersOnly)} />
         )}
-        <div className={styles.part}>
+        <Column gap="sm">
           <Text as="h3" weight="600">Deltakere · {participants.length}</Text>
           <div className={styles.members}>
             {participants.map(member => (
@@ -106,7 +106,7 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
               />
             ))}
           </div>
-        </div>
+        </Column>
         {!amGuest && (
           <MemberPicker
             label="Legg til deltakere"

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
-import { ScrollArea, SearchField, Text, useListCursor } from '../kit/index.ts'
+import { Column, ScrollArea, SearchField, Text, useListCursor } from '../kit/index.ts'
 import styles from './dialogs.module.css'
 import { PersonRow } from './PersonRow.tsx'
 import { usePeopleSearch } from './usePeopleSearch.ts'
@@ -31,7 +31,7 @@ export function MemberPicker({ label, company, exclude, picked, onPick, disabled
     field.current?.select()
   }, { needsCursor: !query.trim() })
   return (
-    <div className={styles.part}>
+    <Column gap="sm">
       <Text as="h3" weight="600">{label}{picked.length > 0 && ` · ${picked.length} valgt`}</Text>
       <SearchField
         ref={field}
@@ -59,7 +59,7 @@ export function MemberPicker({ label, company, exclude, picked, onPick, disabled
           </Text>
         )}
       </ScrollArea>
-    </div>
+    </Column>
   )
 }
 

@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { ChannelTemplate } from '../../chat-core/shell/manifest.ts'
-import { ErrorLine, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
+import { Column, ErrorLine, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { useGuardedRun } from '../useGuardedRun.ts'
 import styles from './dialogs.module.css'
@@ -77,7 +77,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
           ))}
         </Choices>
         {templates.length > 0 && (
-          <div className={styles.part} role="group" aria-label="Fra mal">
+          <Column gap="sm" role="group" aria-label="Fra mal">
             <Text as="h3" weight="600">Fra mal</Text>
             {templates.map(one => (
               <SheetItem
@@ -88,7 +88,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
                 onPress={() => choose(one)}
               />
             ))}
-          </div>
+          </Column>
         )}
         <GroupFields {...{ title, topic }} onTitle={setTitle} onTopic={setTopic} />
         {kind === 'channel' && !template && (
@@ -117,9 +117,9 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
 
 function Choices({ label, hideLabel, children }: { label: string; hideLabel?: boolean; children: ReactNode }) {
   return (
-    <div className={styles.part} role="group" aria-label={label}>
+    <Column gap="sm" role="group" aria-label={label}>
       {!hideLabel && <Text as="h3" weight="600">{label}</Text>}
       <ScrollArea horizontal className={styles.across}>{children}</ScrollArea>
-    </div>
+    </Column>
   )
 }

@@ -1,10 +1,9 @@
 import { useState } from 'react'
 import { cardFields, cardFormOf, mergeProfileCardEdit, type CardForm } from '../../chat-core/profile/cardEdit.ts'
-import { EmptyText, ErrorLine, PillButton, PrimaryPillButton, Sheet, Text, TextField } from '../kit/index.ts'
+import { EmptyText, ErrorLine, PillButton, PrimaryPillButton, Row, Sheet, Text, TextField } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { useGuardedRun } from '../useGuardedRun.ts'
 import { DialogBody } from './DialogBody.tsx'
-import styles from './dialogs.module.css'
 import { useContact } from './useContact.ts'
 
 type Field = { label: string; placeholder: string; maxLength: number; type?: 'tel' | 'url' }
@@ -60,7 +59,7 @@ export function ProfileEditor({ email }: { email: string }) {
             />
           ))}
           <ErrorLine text={error} />
-          <div className={styles.buttons}>
+          <Row gap="sm" justify="flex-end">
             <PillButton label="Avbryt" disabled={busy} onPress={leave} />
             <PrimaryPillButton
               type="submit"
@@ -68,7 +67,7 @@ export function ProfileEditor({ email }: { email: string }) {
               aria-label="Lagre profilen"
               disabled={busy || !form}
             />
-          </div>
+          </Row>
         </DialogBody>
       </form>
     </Sheet>

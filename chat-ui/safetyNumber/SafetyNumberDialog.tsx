@@ -4,7 +4,7 @@ import { safetyNumberMatches, safetyNumberScanText, type SafetyNumber } from '..
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useHost } from '../host.tsx'
-import { PillButton, Sheet, Text, TextField } from '../kit/index.ts'
+import { Column, PillButton, Sheet, Text, TextField } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './SafetyNumberDialog.module.css'
 
@@ -32,13 +32,13 @@ export function SafetyNumberDialog({ email, onClose }: OverlayProps<'safetyNumbe
         shell.getState().show({ kind: 'contactCard', email })
       }}
     >
-      <div className={styles.body}>
+      <Column gap="md">
         <Text as="p" size="secondary" tone="muted">
           Sammenlign dette nummeret med det {name} ser på sin enhet. Er de like, er samtalen kryptert mellom akkurat deres
           enheter — ingen server har byttet ut en nøkkel.
         </Text>
         {number ? <NumberToCompare number={number} /> : <Text as="p" tone="muted" role="status">{missing}</Text>}
-      </div>
+      </Column>
     </Sheet>
   )
 }

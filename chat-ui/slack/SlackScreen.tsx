@@ -3,7 +3,7 @@ import type { SlackConversation } from '../../chat-core/api/slack.ts'
 import { slackTickInterval } from '../../chat-core/slack/slackStore.ts'
 import { slackKindLabel, slackKinds, slackTitle } from '../../chat-core/slack/texts.ts'
 import {
-  EmptyText, ErrorLine, ListScreen, PillButton, Pressable, ScrollArea, SectionHeader, StatusPill, Text,
+  EmptyText, ErrorLine, ListScreen, PillButton, Pressable, Row, ScrollArea, SectionHeader, StatusPill, Text,
 } from '../kit/index.ts'
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
@@ -88,12 +88,12 @@ function SlackAccountBar() {
   if (accounts.length === 0) return null
   return (
     <div className={styles.accounts}>
-      <div className={styles.line}>
+      <Row gap="sm">
         <div className={styles.teams}>
           {accounts.map(({ team_id: id, team_name: name }) => <StatusPill key={id} tone="accent" label={name || id || ''} />)}
         </div>
         <PillButton label="Koble fra" tone="danger" onPress={() => void slack.getState().disconnect()} />
-      </div>
+      </Row>
       <Text size="meta" tone="muted">Meldingene hentes fra Slack og lagres ikke i Zelto.</Text>
     </div>
   )

@@ -9,7 +9,7 @@ import { quotedText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { CardEyebrow } from '../cards/pieces.tsx'
 import {
-  ErrorLine, FilterChip, LabeledChipGroup, LiveText, PillButton, PrimaryPillButton, Sheet, Text, TextField,
+  ErrorLine, FilterChip, LabeledChipGroup, LiveText, PillButton, PrimaryPillButton, Row, Sheet, Text, TextField,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { DialogBody } from '../people/DialogBody.tsx'
@@ -89,11 +89,11 @@ function TaskDialog({ message, seed, conversation, onClose }: TaskProps & { conv
           />
           <ErrorLine text={error} />
           <LiveText hidden text={busy ? 'Oppretter…' : ''} />
-          <div className={styles.buttons}>
+          <Row wrap gap="sm" justify="flex-end">
             <Text size="meta" tone="muted" className={styles.note}>Du godkjenner før noe blir opprettet.</Text>
             <PillButton label="Avbryt" disabled={busy} onPress={close} />
             <PrimaryPillButton type="submit" label={busy ? 'Oppretter…' : 'Opprett oppgave'} disabled={!canCreate} />
-          </div>
+          </Row>
         </DialogBody>
       </form>
     </Sheet>
@@ -129,11 +129,11 @@ function CreatedTask({ about, conversation, link, task, title, onClose }: {
         </header>
         <Text as="p" weight="600" className={styles.quote}>{title.trim()}</Text>
         <ErrorLine text={error} />
-        <div className={styles.buttons}>
+        <Row wrap gap="sm" justify="flex-end">
           <PillButton role="link" label="Se oppgave ↗" accessibilityLabel="Se oppgave" onPress={() => void open()} />
           {conversation.can_post !== false && <PillButton label="Legg lenke i meldingsfeltet" onPress={share} />}
           <PrimaryPillButton label="Ferdig" autoFocus onPress={onClose} />
-        </div>
+        </Row>
       </DialogBody>
     </Sheet>
   )

@@ -5,7 +5,7 @@ import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { trayAttachments, type AttachmentItem } from '../../chat-core/attachments/queue.ts'
 import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, IconButton, Text } from '../kit/index.ts'
+import { classes, IconButton, Row, Text } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { percentOf, stagedText, uploadStatusLabel } from './uploadTexts.ts'
 import styles from './UploadTray.module.css'
@@ -19,9 +19,9 @@ export function UploadTray({ conversation }: { conversation: ConversationRef }) 
   return (
     <div className={styles.tray} aria-live="polite">
       {staged.length > 0 && (
-        <div className={styles.chips}>
+        <Row wrap gap={6}>
           {staged.map(item => <StagedUpload key={item.id} item={item} />)}
-        </div>
+        </Row>
       )}
       {others.map(item => <UploadRow key={item.id} item={item} />)}
     </div>
@@ -50,7 +50,7 @@ function UploadRow({ item }: { item: AttachmentItem }) {
   const size = failed ? '' : formatFileSize(item.size)
   const percent = failed ? 100 : percentOf(item)
   return (
-    <div className={styles.row} role="group" aria-label={`${nameAndSize(item)}: ${uploadStatusLabel(item)}`}>
+    <Row gap="sm" role="group" aria-label={`${nameAndSize(item)}: ${uploadStatusLabel(item)}`}>
       <UploadThumb item={item} size={28} />
       <div className={styles.words}>
         <div className={styles.line}>
@@ -74,7 +74,7 @@ function UploadRow({ item }: { item: AttachmentItem }) {
         label={`${isOver ? 'Fjern' : 'Avbryt opplasting av'} ${name}`}
         onPress={() => (isOver ? discardAttachment : cancelAttachment)(id)}
       />
-    </div>
+    </Row>
   )
 }
 

@@ -5,8 +5,8 @@ import { formatListTime } from '../../chat-core/text/dates.ts'
 import { vaultListScopes, vaultScopeHints, vaultScopesFor, vaultTypeLabel } from '../../chat-core/vault/labels.ts'
 import { Icon } from '../icons/index.ts'
 import {
-  classes, EmptyText, ErrorLine, OptionChips, Pressable, PrimaryPillButton, ScrollArea, SearchField, StatusPill, Switch,
-  Text, walkRows,
+  classes, EmptyText, ErrorLine, OptionChips, Pressable, PrimaryPillButton, Row, ScrollArea, SearchField, StatusPill,
+  Switch, Text, walkRows,
 } from '../kit/index.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useVault } from '../stores.tsx'
@@ -32,10 +32,10 @@ export function VaultList({ onNew }: { onNew: () => void }) {
       <div className={styles.header}>
         <OptionChips options={chips} value={scope} onChange={setScope} />
         <Text as="p" size="meta" tone="muted">{vaultScopeHints[scope]}</Text>
-        <div className={styles.tools}>
+        <Row gap="sm">
           <VaultSearch />
           <PrimaryPillButton label="Ny" aria-label="Ny oppføring" onPress={onNew} />
-        </div>
+        </Row>
         <Switch label="Vis deaktiverte" checked={withDisabled} onChange={setIncludeDisabled} />
       </div>
       <ScrollArea className={styles.scroller} onKeyDown={event => walkRows(event, '[data-vault-row]')}>

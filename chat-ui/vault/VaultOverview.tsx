@@ -6,7 +6,7 @@ import { vaultLevelLabel } from '../../chat-core/vault/labels.ts'
 import { revealSecondsLeft, vaultRevealMs } from '../../chat-core/vault/vaultStore.ts'
 import { useHost } from '../host.tsx'
 import {
-  ErrorLine, IconButton, LiveText, PillButton, PrimaryPillButton, SectionHeader, StatusPill, Text,
+  Column, ErrorLine, IconButton, LiveText, PillButton, PrimaryPillButton, Row, SectionHeader, StatusPill, Text,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useStores, useVault } from '../stores.tsx'
@@ -20,7 +20,7 @@ export function VaultOverview({ secret, onStatus }: OverviewProps) {
   const isDisabled = secret.status === 'disabled'
   return (
     <>
-      <div className={styles.marks}>
+      <Row wrap gap={6}>
         <StatusPill label={isDisabled ? 'Deaktivert' : 'Aktiv'} tone={isDisabled ? 'bad' : 'ok'} />
         <StatusPill label={secret.visibility === 'private' ? 'Privat' : 'Hele teamet'} />
         <StatusPill
@@ -28,7 +28,7 @@ export function VaultOverview({ secret, onStatus }: OverviewProps) {
           tone={secret.agent_enabled ? 'accent' : 'muted'}
         />
         {secret.rotation_locked && <StatusPill label="Verdien skrives et annet sted" />}
-      </div>
+      </Row>
       <SectionHeader label="Hemmeligheten" />
       {revealed ? <ShownValue value={revealed.value} until={revealed.until} /> : <HiddenValue secret={secret} />}
       <SectionHeader label="Oppføringen" />
@@ -51,7 +51,7 @@ function HiddenValue({ secret }: { secret: VaultSecret }) {
   const error = useVault(state => state.revealError)
   const isDisabled = secret.status === 'disabled'
   return (
-    <div className={styles.secret}>
+    <Column gap="sm" align="flex-start">
       <PrimaryPillButton
         label={isRevealing ? 'Henter…' : 'Vis hemmeligheten'}
         disabled={!secret.can_reveal || isDisabled || isRevealing}
@@ -59,7 +59,7 @@ function HiddenValue({ secret }: { secret: VaultSecret }) {
       />
       <Text as="p" size="meta" tone="muted">{noteOn(secret)}</Text>
       <ErrorLine text={error} />
-    </div>
+    </Column>
   )
 }
 
@@ -97,7 +97,7 @@ function ShownValue({ value, until }: { value: string; until: number }) {
   // The clock may be half a second behind the press.
   const clearsIn = Math.min(revealSecondsLeft(clearedAt, now), vaultRevealMs / 1000)
   return (
-    <div className={styles.secret}>
+    <Column gap="sm" align="flex-start">
       <textarea
         className={styles.value}
         aria-label="Den viste verdien"
@@ -109,14 +109,14 @@ function ShownValue({ value, until }: { value: string; until: number }) {
         onCopy={copySelection}
         onDragStart={event => event.preventDefault()}
       />
-      <div className={styles.buttons}>
+      <Row wrap gap="sm">
         {copy && <PrimaryPillButton label={isCopied ? 'Kopiert!' : 'Kopier'} onPress={() => void copyOut(value)} />}
         <PillButton label="Skjul" onPress={vault.getState().hide} />
         <Text size="meta" tone="muted">Skjules om {revealSecondsLeft(until, now)} s</Text>
-      </div>
+      </Row>
       <LiveText hidden text={isCopied ? 'Kopiert!' : ''} />
       {clearsIn > 0 && <Text as="p" size="meta" tone="muted">Utklippstavlen tømmes om {clearsIn} s.</Text>}
-    </div>
+    </Column>
   )
 }
 

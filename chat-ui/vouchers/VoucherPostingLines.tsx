@@ -1,6 +1,6 @@
 import type { VoucherCard, VoucherLine } from '../../chat-core/api/vouchers.ts'
 import { formatVoucherAmount, sourceTone } from '../../chat-core/vouchers/texts.ts'
-import { classes, Text } from '../kit/index.ts'
+import { classes, Row, Text } from '../kit/index.ts'
 import styles from './card.module.css'
 import { toneClass, VoucherPill } from './pieces.tsx'
 
@@ -33,12 +33,12 @@ function PostingLine({ line }: { line: VoucherLine }) {
     <li className={styles.posting}>
       <Text size="meta" tone="muted" className={styles.number}>{line_no}</Text>
       <div className={styles.words}>
-        <div className={styles.line}>
+        <Row gap={10}>
           {account_no
             ? <Text weight="600" className={styles.grow}>{[account_no, account_name].filter(Boolean).join(' ')}</Text>
             : <Text weight="600" className={classes(styles.grow, styles.late)}>Mangler konto</Text>}
           <span className={styles.figure}>{side === 'credit' && '−'}{formatVoucherAmount(amount)}</span>
-        </div>
+        </Row>
         <Text as="p" size="secondary" tone="muted">{[vat, text].filter(Boolean).join(' · ')}</Text>
         <div className={styles.source}>
           {source?.label && <VoucherPill label={source.label} tone={sourceTone(source.kind)} />}

@@ -2,8 +2,8 @@ import { useEffect, type ReactNode } from 'react'
 import type { CaseChannel, TicketScope, WorkItem } from '../../chat-core/api/cases.ts'
 import { customerServiceWebLink } from '../../chat-core/workQueues/channels.ts'
 import {
-  ChipRow, ErrorLine, FilterChip, OptionChips, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text, useKeys,
-  walkRows,
+  ChipRow, Column, ErrorLine, FilterChip, OptionChips, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text,
+  useKeys, walkRows,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useReload } from '../shell/reload.ts'
@@ -81,7 +81,7 @@ function ListHeader({ channel, onPortal }: { channel: CaseChannel; onPortal: () 
   const scope = useCases(state => state.scope)
   const isLoading = useCases(state => state.loading)
   return (
-    <div className={styles.header}>
+    <Column gap="sm">
       <Text as="p" size="secondary" tone="muted">{channel === 'tickets' ? scopeTexts[scope] : channelTexts[channel]}</Text>
       {accountsFailed && (
         <ErrorLine
@@ -104,7 +104,7 @@ function ListHeader({ channel, onPortal }: { channel: CaseChannel; onPortal: () 
         <PillButton label="Oppdater" disabled={isLoading} onPress={() => void refresh()} />
         <PillButton label="Åpne kundeservice ↗" onPress={onPortal} />
       </div>
-    </div>
+    </Column>
   )
 }
 

@@ -5,7 +5,9 @@ import type { DirectoryMember } from '../../../chat-core/api/types.ts'
 import { grantText, mayShare, type PageSharingStore } from '../../../chat-core/artifacts/sharing.ts'
 import { driveRoleOptions, spaceKindLabel } from '../../../chat-core/drive/spaces.ts'
 import { memberDisplayName } from '../../../chat-core/text/people.ts'
-import { OptionChips, PillButton, PrimaryPillButton, SearchField, Text, useFocusKept } from '../../kit/index.ts'
+import {
+  Column, OptionChips, PillButton, PrimaryPillButton, Row, SearchField, Text, useFocusKept,
+} from '../../kit/index.ts'
 import { FoundPeople } from './FoundPeople.tsx'
 import styles from './sharing.module.css'
 
@@ -21,7 +23,7 @@ export function AccessTab({ sharing, space, isAlone }: {
   const { direct, directError, inherited, inheritedError } = access
   const isAllowed = useStore(sharing, mayShare)
   return (
-    <div className={styles.tab}>
+    <Column gap="lg">
       <Text as="p" size="secondary" tone="muted">
         Tilgang til denne siden styres av direkte tilganger og rommet «{space.name}».
       </Text>
@@ -53,7 +55,7 @@ export function AccessTab({ sharing, space, isAlone }: {
         disabled={busy}
         onPress={() => void sharing.getState().loadAccess()}
       />
-    </div>
+    </Column>
   )
 }
 
@@ -85,7 +87,7 @@ function NewAccess({ sharing, company }: { sharing: PageSharingStore; company?: 
         onChange={setQuery}
       />
       {picked.length > 0 && (
-        <div className={styles.picked}>
+        <Row wrap gap="sm">
           {picked.map(member => (
             <PillButton
               key={member.email}
@@ -95,7 +97,7 @@ function NewAccess({ sharing, company }: { sharing: PageSharingStore; company?: 
               onPress={() => choose({ picked: picked.filter(one => one !== member) })}
             />
           ))}
-        </div>
+        </Row>
       )}
       <FoundPeople
         field={field}
@@ -184,10 +186,10 @@ function OwnGrant({ grant, sharing }: { grant: DriveGrant; sharing: PageSharingS
           <Text as="p" role="alert">
             Fjerne direkte tilgang for {name}? Tilgang gjennom rommet eller en gruppe beholdes.
           </Text>
-          <div className={styles.buttons}>
+          <Row wrap gap="sm">
             <PillButton label="Avbryt fjerning" autoFocus disabled={busy} onPress={close} />
             <PrimaryPillButton label="Fjern direkte tilgang" disabled={busy} onPress={() => void endAccess(grant.grant_id)} />
-          </div>
+          </Row>
         </div>
       )}
     </div>

@@ -4,7 +4,7 @@ import type { Conversation } from '../../../chat-core/api/types.ts'
 import { grantModeOf, mayShare, type PageSharingStore } from '../../../chat-core/artifacts/sharing.ts'
 import { conversationTitle } from '../../../chat-core/chat/titles.ts'
 import { shareableConversations, shareTargetTitle, type ShareTarget } from '../../../chat-core/drive/sharing.ts'
-import { OptionChips, PillButton, Pressable, PrimaryPillButton, SearchField, Text } from '../../kit/index.ts'
+import { Column, OptionChips, PillButton, Pressable, PrimaryPillButton, SearchField, Text } from '../../kit/index.ts'
 import { ConversationAvatar } from '../../people/ConversationAvatar.tsx'
 import { useChat } from '../../stores.tsx'
 import { FoundPeople } from './FoundPeople.tsx'
@@ -25,7 +25,7 @@ export function MessageTab({ sharing }: { sharing: PageSharingStore }) {
   const gives = useStore(sharing, state => grantModeOf(state) === 'participants')
   const { choose, send } = sharing.getState()
   return (
-    <div className={styles.tab}>
+    <Column gap="lg">
       <Text as="p" size="secondary" tone="muted">
         Velg en kollega eller en samtale. Siden sendes som et kort som åpnes i Zelto.
       </Text>
@@ -50,7 +50,7 @@ export function MessageTab({ sharing }: { sharing: PageSharingStore }) {
         disabled={!recipient || busy}
         onPress={() => void send()}
       />
-    </div>
+    </Column>
   )
 }
 

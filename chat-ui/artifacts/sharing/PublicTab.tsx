@@ -5,7 +5,7 @@ import {
   activeLink, mayShare, shareDateText, shareLinkStateText, type PageSharingStore,
 } from '../../../chat-core/artifacts/sharing.ts'
 import { useHost } from '../../host.tsx'
-import { OptionChips, PillButton, PrimaryPillButton, Text, useFocusKept } from '../../kit/index.ts'
+import { Column, OptionChips, PillButton, PrimaryPillButton, Row, Text, useFocusKept } from '../../kit/index.ts'
 import styles from './sharing.module.css'
 
 const versions = [
@@ -31,7 +31,7 @@ export function PublicTab({ sharing }: { sharing: PageSharingStore }) {
   const active = links && activeLink(links)
   const old = links?.filter(link => link !== active) ?? []
   return (
-    <div className={styles.tab}>
+    <Column gap="lg">
       <Text as="p" size="secondary" tone="muted">
         Lag en lenke som åpnes i nettleseren — mottakeren trenger ingen Zelto-konto og logger ikke inn.
       </Text>
@@ -49,7 +49,7 @@ export function PublicTab({ sharing }: { sharing: PageSharingStore }) {
           ))}
         </section>
       )}
-    </div>
+    </Column>
   )
 }
 
@@ -144,7 +144,7 @@ function ActiveLink({ link, sharing }: { link: DrivePublicLink; sharing: PageSha
               : 'Lenken slutter å virke for alle som har den. Vil du slå av delingen?'}
           </Text>
         )}
-        <div className={styles.buttons}>
+        <Row wrap gap="sm">
           {asking ? (
             <>
               <PillButton label="Avbryt" autoFocus disabled={busy} onPress={() => setAsking(null)} />
@@ -165,7 +165,7 @@ function ActiveLink({ link, sharing }: { link: DrivePublicLink; sharing: PageSha
               />
             </>
           )}
-        </div>
+        </Row>
       </div>
     </>
   )

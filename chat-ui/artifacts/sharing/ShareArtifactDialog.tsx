@@ -5,7 +5,7 @@ import { artifactShareUrl } from '../../../chat-core/artifacts/links.ts'
 import { createPageSharing, type PageSharingStore } from '../../../chat-core/artifacts/sharing.ts'
 import type { OpenArtifact } from '../../../chat-core/artifacts/state.ts'
 import { useHost } from '../../host.tsx'
-import { ErrorLine, LiveText, OptionChips, PillButton, ScrollArea, Sheet, Text } from '../../kit/index.ts'
+import { Column, ErrorLine, LiveText, OptionChips, PillButton, Row, ScrollArea, Sheet, Text } from '../../kit/index.ts'
 import { useChat, useStores } from '../../stores.tsx'
 import { AccessTab } from './AccessTab.tsx'
 import { MessageTab } from './MessageTab.tsx'
@@ -31,7 +31,7 @@ export function ShareArtifactDialog({ item, onClose }: { item: OpenArtifact; onC
   const { clear, loadAccess } = sharing.getState()
   return (
     <Sheet dialog size="wide" role="dialog" title={`Del «${artifactItemTitle(item)}»`} accessibilityLabel="Del artifact" onClose={onClose}>
-      <div className={styles.dialog}>
+      <Column gap="lg">
         <OptionChips
           options={tabs}
           value={tab}
@@ -56,7 +56,7 @@ export function ShareArtifactDialog({ item, onClose }: { item: OpenArtifact; onC
           <LiveText text={status} />
           <Buttons sharing={sharing} item={item} onClose={onClose} />
         </footer>
-      </div>
+      </Column>
     </Sheet>
   )
 }
@@ -71,7 +71,7 @@ function Buttons({ sharing, item: { file, space }, onClose }: {
   const isBlocked = useStore(sharing, state => state.busy || !state.access)
   return (
     <>
-      <div className={styles.buttons}>
+      <Row wrap gap="sm">
         {copyText && baseUrl && (
           <PillButton
             label="Kopier lenke"
@@ -84,7 +84,7 @@ function Buttons({ sharing, item: { file, space }, onClose }: {
           />
         )}
         <PillButton label="Lukk deling" onPress={onClose} />
-      </div>
+      </Row>
       {copyText && <Text as="p" size="meta" tone="muted">Lenken gir ingen nye tilganger.</Text>}
     </>
   )

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 
 import { useStore } from 'zustand'
 import { isCalling, type VoicePhase } from '../../../chat-core/assistant/voice/state.ts'
 import {
-  classes, ErrorLine, keyLevelContext, LiveText, PillButton, Pressable, useFocusInside, useFocusKept, useKeys,
+  classes, ErrorLine, keyLevelContext, LiveText, PillButton, Pressable, Row, useFocusInside, useFocusKept, useKeys,
 } from '../../kit/index.ts'
 import { useAssistant, useChat, useStores } from '../../stores.tsx'
 import { DraftApprovalCard } from './DraftApprovalCard.tsx'
@@ -84,7 +84,7 @@ function OpenPanel({ field }: PanelProps) {
     >
       <AssistantPanelHeader onClose={close} />
       <ContextLine />
-      <div className={styles.actions}>
+      <Row gap="sm">
         <PillButton
           small
           label="Historikk"
@@ -101,7 +101,7 @@ function OpenPanel({ field }: PanelProps) {
             assistant.getState().setDraft('')
           })}
         />
-      </div>
+      </Row>
       <Talk panel={panel} showsHistory={showsHistory} onOpen={id => turnTo(() => void assistant.getState().open(id))} />
       <Question field={field} />
       <TalkButton />
@@ -210,7 +210,7 @@ function useFollowing(box: RefObject<HTMLElement | null>): () => void {
 function History({ onOpen }: { onOpen: (id: string) => void }) {
   const conversations = useAssistant(state => state.conversations)
   return (
-    <ul className={styles.history} aria-label="Nuvra-samtaler">
+    <ul aria-label="Nuvra-samtaler">
       {conversations.map(({ id, title }) => (
         <li key={id}>
           <Pressable className={styles.earlier} onPress={() => onOpen(id)}>{title || 'Nuvra-samtale'}</Pressable>

@@ -4,7 +4,8 @@ import type { DriveComment, DriveFile } from '../../../chat-core/api/driveRecord
 import { hasPermission } from '../../../chat-core/drive/spaces.ts'
 import { formatDayLabel } from '../../../chat-core/text/dates.ts'
 import {
-  EmptyText, ErrorLine, IconButton, PillButton, PrimaryPillButton, ScrollArea, Text, TextArea, useFocusKept, useKeys,
+  Column, EmptyText, ErrorLine, IconButton, PillButton, PrimaryPillButton, Row, ScrollArea, Text, TextArea,
+  useFocusKept, useKeys,
 } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './inspector.module.css'
@@ -88,13 +89,13 @@ function CommentEditor({ id, body, onClose }: { id: string; body: string; onClos
     if (await driveComments.getState().edit(id, text)) onClose()
   }
   return (
-    <div className={styles.editor}>
+    <Column gap="sm">
       <TextArea aria-label="Endre kommentaren" autoFocus value={text} onChange={setText} />
-      <div className={styles.editorButtons}>
+      <Row gap="sm" justify="flex-end">
         <PillButton label="Avbryt" onPress={onClose} />
         <PrimaryPillButton label="Lagre" disabled={!text.trim()} onPress={() => void save()} />
-      </div>
-    </div>
+      </Row>
+    </Column>
   )
 }
 
@@ -117,7 +118,7 @@ function NewComment({ fileId }: { fileId: string }) {
           if (key === 'Enter' && (metaKey || ctrlKey)) post()
         }}
       />
-      <div className={styles.editorButtons}>
+      <Row gap="sm" justify="flex-end">
         <Text size="meta" tone="muted" className={styles.when}>⌘↩ legger inn</Text>
         <PrimaryPillButton
           label={posting ? 'Legger inn …' : 'Legg inn'}
@@ -125,7 +126,7 @@ function NewComment({ fileId }: { fileId: string }) {
           disabled={!text.trim() || posting}
           onPress={post}
         />
-      </div>
+      </Row>
     </div>
   )
 }

@@ -17,6 +17,7 @@ import { RenameField } from './RenameField.tsx'
 import styles from './tiles.module.css'
 import { useShownList } from './shownList.ts'
 import { useFilePress } from './useFilePress.ts'
+import { FilePress } from './FilePress.tsx'
 
 const tileWidth = 148
 const lineHeight = 216
@@ -99,15 +100,7 @@ const FileTile = memo(function FileTile({ file, isTabStop, today }: { file: Driv
       data-file={fileId}
       {...rightClickProps(press.openMenu)}
     >
-      <button
-        type="button"
-        className={styles.press}
-        aria-label={selected ? `Valgt, ${name}` : name}
-        aria-pressed={selected}
-        tabIndex={isTabStop ? 0 : -1}
-        data-row
-        {...press.button}
-      />
+      <FilePress className={styles.press} {...{ name, selected, isTabStop, press }} />
       <span className={styles.picture}>
         <FileThumb file={file} size={132} radius={8} />
         {favorite && <span className={styles.star}><Icon name="star-filled" size={14} /></span>}

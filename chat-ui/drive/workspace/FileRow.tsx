@@ -12,6 +12,7 @@ import { classes, IconButton, rightClickProps, Text } from '../../kit/index.ts'
 import { renderProbe } from '../../renderProbe.ts'
 import { useStores } from '../../stores.tsx'
 import { startFileDrag } from './dragging.ts'
+import { FilePress } from './FilePress.tsx'
 import { FileThumb } from './FileThumb.tsx'
 import { RenameField } from './RenameField.tsx'
 import styles from './rows.module.css'
@@ -46,15 +47,7 @@ export const FileRow = memo(function FileRow({ file, isTabStop, today, runVerb }
       onPointerLeave={() => setHovered(false)}
       {...rightClickProps(press.openMenu)}
     >
-      <button
-        type="button"
-        className={styles.press}
-        aria-label={selected ? `Valgt, ${name}` : name}
-        aria-pressed={selected}
-        tabIndex={isTabStop ? 0 : -1}
-        data-row
-        {...press.button}
-      />
+      <FilePress className={styles.press} {...{ name, selected, isTabStop, press }} />
       <span className={styles.choice}>
         <input type="checkbox" aria-label={`Velg ${name}`} tabIndex={-1} checked={selected} onChange={press.toggle} />
       </span>

@@ -2,7 +2,7 @@ import { useStore } from 'zustand'
 import { changedSinceLabel, fileTypeFilterLabels } from '../../../chat-core/drive/filters.ts'
 import { hasDriveFilters } from '../../../chat-core/drive/sorting.ts'
 import { driveUserLabel } from '../../../chat-core/drive/userNames.ts'
-import { classes, IconButton, Pressable, Text, TextButton } from '../../kit/index.ts'
+import { classes, IconButton, Pressable, Row, Text, TextButton } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './header.module.css'
 import { useFilters, usePeople } from './useFilters.ts'
@@ -17,7 +17,7 @@ export function FilterBar() {
   const people = usePeople()
   const personLabel = people.find(({ id }) => id === person)?.label ?? driveUserLabel(names, person)
   return (
-    <div className={styles.filters} role="group" aria-label="Filtre">
+    <Row wrap gap="sm" role="group" aria-label="Filtre">
       <FilterPill
         label={type ? `Type · ${fileTypeFilterLabels[type]}` : 'Type'}
         isOn={Boolean(type)}
@@ -39,7 +39,7 @@ export function FilterBar() {
       {hasDriveFilters(filters) && (
         <TextButton aria-label="Fjern alle filtre" onPress={clear}>Fjern filtre</TextButton>
       )}
-    </div>
+    </Row>
   )
 }
 

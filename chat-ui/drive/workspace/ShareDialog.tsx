@@ -10,7 +10,8 @@ import {
 import { selectionSummary } from '../../../chat-core/drive/verbs.ts'
 import { FileTypeBadge } from '../../documents/FileTypeBadge.tsx'
 import {
-  ErrorLine, OptionChips, PillButton, Pressable, PrimaryPillButton, ScrollArea, SearchField, SectionLabel, Sheet, Text,
+  Column, ErrorLine, OptionChips, PillButton, Pressable, PrimaryPillButton, Row, ScrollArea, SearchField, SectionLabel,
+  Sheet, Text,
 } from '../../kit/index.ts'
 import { ConversationAvatar } from '../../people/ConversationAvatar.tsx'
 import { PersonRow } from '../../people/PersonRow.tsx'
@@ -76,15 +77,15 @@ export function ShareDialog({ files, onDone, onClose }: {
       accessibilityLabel="Del dokumenter i en samtale"
       onClose={() => !isSending && onClose()}
     >
-      <div className={styles.dialog}>
-        <div className={styles.intro}>
+      <Column gap="md">
+        <Row gap="md">
           <span className={styles.badges}>
             {files.slice(0, 3).map(file => <FileTypeBadge key={file.file_id} file={file} size={28} />)}
           </span>
           <Text as="p" size="secondary" tone="muted">
             Velg en kollega eller en samtale. Dokumentet sendes som et kort som åpnes i Zelto.
           </Text>
-        </div>
+        </Row>
         {target ? (
           <div className={styles.target}>
             <Text lines={1}>Til: <strong>{shareTargetTitle(target)}</strong></Text>
@@ -98,7 +99,7 @@ export function ShareDialog({ files, onDone, onClose }: {
             : 'Ingen tilganger endres. Mottakere uten tilgang kan ikke åpne dokumentet.'}
         </Text>
         <ErrorLine text={error} />
-        <div className={styles.buttons}>
+        <Row gap="sm" justify="flex-end">
           <PillButton label="Avbryt" disabled={isSending} onPress={onClose} />
           <PrimaryPillButton
             label={mode === 'participants' ? 'Gi lesetilgang og send' : sendLabel}
@@ -106,8 +107,8 @@ export function ShareDialog({ files, onDone, onClose }: {
             disabled={!target}
             onPress={() => void send()}
           />
-        </div>
-      </div>
+        </Row>
+      </Column>
     </Sheet>
   )
 }

@@ -4,7 +4,7 @@ import type { DriveFile, DriveVersion } from '../../../chat-core/api/driveRecord
 import { hasPermission } from '../../../chat-core/drive/spaces.ts'
 import { formatDayLabel } from '../../../chat-core/text/dates.ts'
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
-import { classes, EmptyText, ErrorLine, PillButton, ScrollArea, StatusPill, Text } from '../../kit/index.ts'
+import { classes, EmptyText, ErrorLine, PillButton, Row, ScrollArea, StatusPill, Text } from '../../kit/index.ts'
 import { useDrive, useStores } from '../../stores.tsx'
 import styles from './inspector.module.css'
 import { useSettled } from './useSettled.ts'
@@ -24,10 +24,10 @@ export function VersionsTab({ file }: { file: DriveFile }) {
         const isCurrent = id === current
         return (
           <div key={id} className={classes(styles.version, isCurrent && styles.current)}>
-            <div className={styles.versionName}>
+            <Row gap="sm" justify="space-between">
               <Text size="secondary" weight="500" lines={1}>v{number} · {filename}</Text>
               {isCurrent && <StatusPill label="Gjeldende" tone="accent" />}
-            </div>
+            </Row>
             <Text as="p" size="meta" tone="muted">
               {[author, formatDayLabel(at), formatFileSize(size)].filter(Boolean).join(' · ')}
             </Text>

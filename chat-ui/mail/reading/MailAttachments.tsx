@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { MailMessage } from '../../../chat-core/api/mail.ts'
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
 import { Icon } from '../../icons/index.ts'
-import { ErrorLine, Pressable, Text } from '../../kit/index.ts'
+import { Column, ErrorLine, Pressable, Row, Text } from '../../kit/index.ts'
 import { useHost } from '../../host.tsx'
 import { useStores } from '../../stores.tsx'
 import styles from './thread.module.css'
@@ -27,11 +27,11 @@ export function MailAttachments({ message }: { message: MailMessage }) {
     setOpening(null)
   }
   return (
-    <div className={styles.attachments}>
+    <Column gap="sm">
       <Text as="h3" size="secondary" tone="muted">
         {attachments.length === 1 ? 'Ett vedlegg' : `${attachments.length} vedlegg`}
       </Text>
-      <div className={styles.files}>
+      <Row wrap gap="sm">
         {attachments.map(({ attachment_id: id, content_type, filename, size_bytes }) => (
           <Pressable
             key={id}
@@ -47,8 +47,8 @@ export function MailAttachments({ message }: { message: MailMessage }) {
             </span>
           </Pressable>
         ))}
-      </div>
+      </Row>
       <ErrorLine text={error} />
-    </div>
+    </Column>
   )
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AiWriteAction } from '../../../chat-core/api/mail.ts'
 import { Icon } from '../../icons/index.ts'
-import { classes, Pressable, ScrollArea, Spinner, Text, TextButton } from '../../kit/index.ts'
+import { ChipRow, classes, PillButton, Text, TextButton } from '../../kit/index.ts'
 import { useMail, useStores } from '../../stores.tsx'
 import styles from './composer.module.css'
 
@@ -65,7 +65,7 @@ export function AiWriting() {
         <Text as="h3" size="secondary" weight="600">Skriv med Nuvra</Text>
         <Text size="meta" tone="muted">Nuvra endrer bare svaret. Ingenting sendes automatisk.</Text>
       </div>
-      <ScrollArea horizontal className={styles.aiChips}>
+      <ChipRow>
         {(hasText ? REWRITES : DRAFT).map(([action, label]) => (
           <AiWriteChip
             key={action}
@@ -87,7 +87,7 @@ export function AiWriting() {
             }}
           />
         )}
-      </ScrollArea>
+      </ChipRow>
       <div role="status" className={styles.aiStatus}>
         {busy
           ? <>Nuvra skriver… <TextButton onPress={stop}>Avbryt</TextButton></>
@@ -112,14 +112,14 @@ function AiWriteChip({ label, busy, disabled, primary, onPress }: {
   onPress: () => void
 }) {
   return (
-    <Pressable
-      className={classes(styles.aiChip, primary && styles.primary, disabled && !busy && styles.dimmed)}
-      aria-label={busy ? `${label}, Nuvra skriver` : undefined}
+    <PillButton
+      small
+      className={classes(primary && styles.primary)}
+      label={label}
+      accessibilityLabel={busy ? `${label}, Nuvra skriver` : undefined}
+      busy={busy}
       disabled={disabled}
       onPress={onPress}
-    >
-      {busy && <Spinner size={14} />}
-      {label}
-    </Pressable>
+    />
   )
 }

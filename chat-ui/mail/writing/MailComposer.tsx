@@ -3,7 +3,8 @@ import { draftOf, isSendable } from '../../../chat-core/mail/drafts.ts'
 import { isForwarded } from '../../../chat-core/mail/texts.ts'
 import { Icon } from '../../icons/index.ts'
 import {
-  classes, ErrorLine, IconButton, PrimaryPillButton, Pressable, ScrollArea, Sheet, SheetItem, Text, useKeys, type Point,
+  classes, Column, ErrorLine, IconButton, Pressable, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text, useKeys,
+  type Point,
 } from '../../kit/index.ts'
 import { useMail, useStores } from '../../stores.tsx'
 import { QuoteToggle } from '../reading/MailMessageBody.tsx'
@@ -183,9 +184,9 @@ function Body({ isFirst }: { isFirst: boolean }) {
 const Quoted = memo(function Quoted({ text }: { text: string }) {
   const [isShown, setIsShown] = useState(false)
   return (
-    <div className={styles.quoted}>
+    <Column gap="sm" align="flex-start">
       <QuoteToggle isShown={isShown} onPress={() => setIsShown(!isShown)} />
       {isShown && <div className={styles.quote}>{text}</div>}
-    </div>
+    </Column>
   )
 })

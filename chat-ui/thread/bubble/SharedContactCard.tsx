@@ -1,6 +1,6 @@
 import { phoneCallLink, type SharedContact } from '../../../chat-core/text/contactCard.ts'
 import { Icon, type IconName } from '../../icons/index.ts'
-import { IconTile, Pressable, Text } from '../../kit/index.ts'
+import { IconTile, Pressable, Row, Text } from '../../kit/index.ts'
 import { useOpenLink } from '../../openLink.ts'
 import { useStores } from '../../stores.tsx'
 import styles from './shared.module.css'
@@ -19,7 +19,7 @@ export function SharedContactCard({ contact, mine }: { contact: SharedContact; m
           <Text as="div" lines={1} size="meta" tone="muted">{phone || email}</Text>
         </span>
       </div>
-      <div className={styles.actions}>
+      <Row wrap gap={6}>
         {call && <ContactAction label="Ring" icon="call" onPress={() => void openLink(call)} />}
         {email && (
           // Whoever wrote the address could else add recipients and a text to the mail.
@@ -32,7 +32,7 @@ export function SharedContactCard({ contact, mine }: { contact: SharedContact; m
             onPress={() => shell.getState().show({ kind: 'contactCard', email })}
           />
         )}
-      </div>
+      </Row>
     </div>
   )
 }
