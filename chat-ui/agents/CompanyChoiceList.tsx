@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Company } from '../../chat-core/api/types.ts'
 import { filterCompanies } from '../../chat-core/text/companies.ts'
-import { Column, ScrollArea, SheetItem, Text, TextField } from '../kit/index.ts'
+import { Column, ScrollArea, SearchField, SheetItem, Text } from '../kit/index.ts'
 import styles from './agents.module.css'
 
 export function CompanyChoiceList({ companies, selected, disabled, onPick }: {
@@ -17,9 +17,7 @@ export function CompanyChoiceList({ companies, selected, disabled, onPick }: {
     <Column gap={6} role="group" aria-label="Selskap">
       <Text as="div" weight="500" size="secondary" aria-hidden>Selskap</Text>
       <Text as="p" size="secondary" tone="muted" role="status">Valgt: {chosen}</Text>
-      <TextField
-        type="search"
-        icon="search"
+      <SearchField
         placeholder="Søk etter selskap"
         aria-label="Søk etter selskap"
         disabled={disabled}

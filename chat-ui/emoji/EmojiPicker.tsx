@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { EmptyText, ScrollArea, Sheet, TextField } from '../kit/index.ts'
+import { EmptyText, ScrollArea, SearchField, Sheet } from '../kit/index.ts'
 import styles from './emoji.module.css'
 import { searchEmoji } from './emoji.ts'
 import { EmojiGrid } from './EmojiGrid.tsx'
@@ -10,13 +10,11 @@ export function EmojiPicker({ onPick, onClose }: { onPick: (emoji: string) => vo
   const categories = searchEmoji(query)
   return (
     <Sheet dialog role="dialog" title="Reager med" onClose={onClose}>
-      <TextField
+      <SearchField
         value={query}
         onChange={setQuery}
         placeholder="Søk: hjerte, tommel, fest…"
         aria-label="Søk etter emoji"
-        autoCapitalize="off"
-        autoCorrect="off"
         autoFocus
       />
       <ScrollArea className={styles.picker}>

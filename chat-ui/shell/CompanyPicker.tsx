@@ -4,7 +4,7 @@ import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { filterCompanies } from '../../chat-core/text/companies.ts'
 import { inNorwegianOrder } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, CountBadge, Pressable, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
+import { classes, CountBadge, Pressable, PrimaryPillButton, SearchField, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './CompanyPicker.module.css'
 
@@ -72,15 +72,10 @@ export function CompanyPicker({ request, onClose }: OverlayProps<'companyPicker'
       <div onKeyDown={event => walkRows(event, list.current)}>
         {hint && <Text as="p" size="secondary" tone="muted" className={styles.hint}>{hint}</Text>}
         {hasSearch && (
-          <TextField
-            type="search"
-            icon="search"
+          <SearchField
             placeholder="Søk etter selskap"
             aria-label="Søk etter selskap"
             autoFocus
-            autoCapitalize="off"
-            autoCorrect="off"
-            spellCheck={false}
             value={query}
             onChange={setQuery}
           />
