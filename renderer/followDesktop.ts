@@ -25,7 +25,7 @@ export function followDesktop(stores: Stores): () => void {
     desktop.onOpenConversation(ref => void chat.getState().openConversation(ref)),
     desktop.onDeepLink(links.open),
     desktop.onArtifactEvent(({ type, fileId }) => {
-      void (type === 'open' && fileId ? artifactNews.open(shell, fileId) : artifactNews.saved())
+      void (type === 'open' && fileId ? artifactNews.open(shell, fileId) : artifactNews.saved(fileId))
     }),
     followVault(vault, desktop),
     stores.meetingWindow.follow(desktop),

@@ -1,17 +1,19 @@
 /** The list of all pages in all rooms: the last one at once, then a fresh one. */
-import { getFolderTree, listAllSpaces, listSpaceFiles, postFolder } from '../api/drive.ts'
+import { getDriveFile, getFolderTree, listAllSpaces, listSpaceFiles, postFolder } from '../api/drive.ts'
 import type { ApiClient } from '../api/client.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
-import type { DriveFolder, DriveSpace } from '../api/driveRecords.ts'
+import type { DriveFile, DriveFolder, DriveSpace } from '../api/driveRecords.ts'
 import type { Session } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isOwnPersonalSpace } from '../drive/spaces.ts'
+import { runWithConcurrency } from '../flights.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import { isRecord, keepSame } from '../values.ts'
+import { isArtifactFile } from './files.ts'
 import { sortArtifactItems, sortLibrarySources } from './items.ts'
 import { isArtifactsFolder, LIBRARY_FOLDER } from './library/rules.ts'
-import { allPages, walkLibrary, wholeTree, type Library, type RootedSource } from './library/walk.ts'
+import { allPages, walkLibrary, wholeTree, type Library, type LibraryItem, type RootedSource } from './library/walk.ts'
 import type { ArtifactsFields, ArtifactsState, ArtifactsStore } from './state.ts'
 import { loadViewPreferences } from './viewPreferences.ts'
 
@@ -24,7 +26,7 @@ const ROOM_PAGE = 200
 type Listing = Pick<ArtifactsFields, 'sources' | 'folders' | 'items'>
 type World = { chat: ChatStore; cache: ChatCache; store: ArtifactsStore; preferenceChanges: () => number }
 
-export function createListing(world: World): Pick<ArtifactsState, 'refresh' | 'ensureFolder'> {
+export function createListing(world: World): Pick<ArtifactsState, 'refresh' | 'refreshPages' | 'ensureFolder'> {
   const { chat, cache, store, preferenceChanges } = world
   const { getState: get, setState: set } = store
   let newest = 0
@@ -83,6 +85,22 @@ export function createListing(world: World): Pick<ArtifactsState, 'refresh' | 'e
       }
     },
 
+    async refreshPages(fileIds) {
+      const { loaded, loading, cached, error } = get()
+      const { client, session } = chat.getState()
+      const isSameAccount = sameAccount(chat.getState)
+      // A refresh under way may have passed these pages already, and would take their rows away again.
+      const isFresh = loaded && !loading && !cached && !error
+      const files = isFresh ? await runWithConcurrency(fileIds, id => getDriveFile(client, id).catch(() => null)) : [null]
+      if (!isSameAccount()) return
+      const changed = files.map(file => listedAs(get(), file))
+      if (changed.includes(null)) return get().refresh()
+      const byId = new Map(changed.map(item => [item!.file.file_id, item!]))
+      const others = get().items.filter(({ file }) => !byId.has(file.file_id))
+      set(keepKnown(get(), { ...get(), items: sortArtifactItems([...others, ...byId.values()]) }))
+      void saveCachedListing(cache, session, get())
+    },
+
     async ensureFolder() {
       const known = get().sources.find(({ space }) => isOwnPersonalSpace(space))
       if (known) return known
@@ -122,6 +140,14 @@ function readLibrary(client: ApiClient, source: RootedSource, isWanted: () => bo
     (spaceId, folderId) => whileWanted(() => listFolderPages(client, spaceId, folderId)),
     (spaceId, folderId) => whileWanted(() => wholeTree(cursor => getFolderTree(client, spaceId, folderId, { cursor }))),
   )
+}
+
+/** A page's row, where the list has the page's folder. */
+function listedAs({ folders, items }: Listing, file: DriveFile | null): LibraryItem | null {
+  const place = file && isArtifactFile(file) && folders.find(({ folder }) => folder.folder_id === file.folder_id)
+  if (!place) return null
+  const known = items.find(item => item.file.file_id === file.file_id)
+  return { ...place, file: { ...known?.file, ...file } }
 }
 
 /** Pages and folders without news stay the objects that they were, so their rows aren't drawn again. */

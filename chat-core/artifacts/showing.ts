@@ -36,14 +36,29 @@ export function shownArtifact(
 /** Agents may save several pages a second. Their news share one refresh at a time, and one after it. */
 export function createArtifactNews(chat: ChatStore, { artifacts }: Pick<Stores, 'artifacts'>) {
   const refreshes = new SingleFlight()
-  const refresh = () => refreshes.run('list', () => artifacts.getState().refresh())
-  onAccountChange(chat, () => refreshes.clear())
+  /** The pages with news; null when there are news of folders. */
+  let changed: Set<string> | null = new Set()
+  const refresh = () => refreshes.run('list', () => {
+    const pages = changed
+    changed = new Set()
+    const { refresh: refreshAll, refreshPages } = artifacts.getState()
+    return pages ? refreshPages([...pages]) : refreshAll()
+  })
+  onAccountChange(chat, () => {
+    refreshes.clear()
+    changed = new Set()
+  })
   return {
-    saved: refresh,
+    /** Without a page, every library is read. */
+    saved(fileId?: string): Promise<void> {
+      changed = fileId ? (changed?.add(fileId) ?? null) : null
+      return refresh()
+    },
     /** An agent shows a page to the person. */
     async open(shell: ShellStore, fileId: string): Promise<void> {
       const isCurrent = sameAccount(chat.getState)
       shell.getState().setTab('artifacts')
+      changed = null
       await refresh()
       if (!isCurrent()) return
       const { items, open, openShared } = artifacts.getState()

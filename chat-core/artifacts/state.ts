@@ -41,6 +41,8 @@ export type ArtifactsState = ArtifactsFields & {
   togglePin(fileId: string): void
   /** Reads every library anew. Only the newest refresh counts. */
   refresh(): Promise<void>
+  /** Reads these pages alone, or every library when the list doesn't know where they lie. */
+  refreshPages(fileIds: readonly string[]): Promise<void>
   /** Opens a page of the list. */
   open(fileId: string): Promise<void>
   /** Opens any page that the person may read. */

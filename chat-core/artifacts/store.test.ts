@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
-import { getDriveFile, trashFile, updateDriveFile, uploadVersion } from '../api/drive.ts'
+import { getDriveFile, postFolder, trashFile, updateDriveFile, uploadVersion } from '../api/drive.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -125,6 +125,36 @@ test('saves that come faster than a refresh share it, and an agent shows a page 
   await news.open(shell, 'artifact-plan')
   expect(shell.getState().tab).toBe('artifacts')
   expect(artifacts.getState().html).toContain('Nytt bakeri i Molde')
+})
+
+test('news of a page cost one small question, whoever saves it and wherever it goes', async () => {
+  const { artifacts, chat, client, save, wire } = await openLibrary()
+  const news = createArtifactNews(chat, { artifacts })
+  await artifacts.getState().ensureFolder()
+  await news.saved('artifact-plan')
+  const asked = () => wire.calls.splice(0).filter(call => call.includes('/api/drive/'))
+  asked()
+
+  const { file } = await libraryForActiveAccount(chat).save({ document: { title: 'Ny', format: 'html', content: '<p>ny' }, idempotency_key: 'ny-side-1' })
+  await save('artifact-table', '<p>ny')
+  asked()
+  await Promise.all([news.saved('artifact-table'), news.saved(file!.file_id), news.saved(file!.file_id)])
+  expect(asked()).toEqual(['GET /api/drive/files/artifact-table', `GET /api/drive/files/${file!.file_id}`])
+  const shown = artifacts.getState().items
+  expect(new Set(titles(artifacts).slice(0, 2))).toEqual(new Set(['Ny', 'Priser']))
+  await artifacts.getState().refresh()
+  expect(artifacts.getState().items).toEqual(shown)
+
+  // It goes to a folder that the list doesn't know, and then away.
+  const { space, folder } = shown.find(item => item.file.file_id === 'artifact-table')!
+  const { revision } = await getDriveFile(client, 'artifact-table')
+  const made = await postFolder(client, space.space_id, { name: 'Skisser', parentId: folder.folder_id })
+  await updateDriveFile(client, 'artifact-table', { revision: revision!, folder_id: made.folder_id })
+  await news.saved('artifact-table')
+  expect(artifacts.getState().items.find(item => item.file.file_id === 'artifact-table')!.path.at(-1)).toBe('Skisser')
+  await trashFile(client, 'artifact-table', revision! + 1)
+  await news.saved('artifact-table')
+  expect(titles(artifacts)).not.toContain('Priser')
 })
 
 test("the person's own library is made when it is missing", async () => {
