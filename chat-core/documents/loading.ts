@@ -65,10 +65,11 @@ export async function loadDocumentBlob(
     cancelResponseBody(response)
     throw new Error(noPreviewText)
   }
-  const blob = await readBodyWithLimit(response, maxBytes, download ? 'application/octet-stream' : type, signal)
-  const isSound = blob.type !== 'application/pdf' || (await looksLikePdf(blob))
+  const pieces = await readBodyWithLimit(response, maxBytes, signal)
   if (!isCurrent()) throw new Error('Kontoen er endret')
   if (signal?.aborted) throw new Error('Dokumentet ble lukket')
+  const blob = new Blob(pieces, { type: download ? 'application/octet-stream' : type })
+  const isSound = blob.type !== 'application/pdf' || looksLikePdf(pieces)
   const url = URL.createObjectURL(blob)
   return { url, type: blob.type, isSound, release: () => URL.revokeObjectURL(url) }
 }
@@ -77,15 +78,14 @@ export async function loadDocumentBlob(
 export async function readBodyWithLimit(
   response: Response,
   maxBytes: number,
-  type: string,
   signal?: AbortSignal,
-): Promise<Blob> {
+): Promise<Uint8Array<ArrayBuffer>[]> {
   if (Number(response.headers.get('content-length')) > maxBytes) {
     cancelResponseBody(response)
     throw new Error(tooLargeToOpenText)
   }
   const reader = response.body?.getReader()
-  if (!reader) return new Blob([], { type })
+  if (!reader) return []
   const letGo = () => void reader.cancel().catch(() => undefined)
   signal?.addEventListener('abort', letGo)
   if (signal?.aborted) letGo()
@@ -96,7 +96,7 @@ export async function readBodyWithLimit(
       const { done, value } = await unlessSilent(reader.read()).catch((error: unknown) => {
         throw new ZeltoHttpError(0, String(error))
       })
-      if (done) return new Blob(pieces, { type })
+      if (done) return pieces
       size += value.byteLength
       if (size > maxBytes) throw new Error(tooLargeToOpenText)
       pieces.push(value)
@@ -113,5 +113,15 @@ function cancelResponseBody(response: Response): void {
 
 const plainType = (type: string | null | undefined) => (type ?? '').split(';')[0]!.trim().toLowerCase()
 
-/** The engine's viewer shows a page in English for a file that is none, and reports it as loaded. */
-const looksLikePdf = async (blob: Blob) => (await blob.slice(0, 1024).text()).includes('%PDF-')
+/**
+ * The engine's viewer shows a page in English for a file that is none, and reports it as loaded. Asking the finished blob
+ * instead would wait until all of it has gone to another process.
+ */
+function looksLikePdf(pieces: readonly Uint8Array[]): boolean {
+  let beginning = ''
+  for (const piece of pieces) {
+    beginning += new TextDecoder('latin1').decode(piece.subarray(0, 1024 - beginning.length))
+    if (beginning.length === 1024) break
+  }
+  return beginning.includes('%PDF-')
+}
