@@ -1,4 +1,5 @@
 /** Our end of a peer connection, and the texts in which both ends describe what they send. */
+import { networkInterfaces } from 'node:os'
 import { TrickleRequest, type SignalTarget } from '@livekit/protocol'
 import { RTCPeerConnection, RTCRtpCodecParameters, RTCRtpHeaderExtensionParameters, RTP_EXTENSION_URI } from 'werift'
 import type { Send } from './signalling.ts'
@@ -13,6 +14,7 @@ const extension = (name: keyof typeof RTP_EXTENSION_URI) =>
 
 /** The client is told the ways that lead here, as they are found. `target` says which of its connections is meant. */
 export function createConnection(target: SignalTarget, send: Send): RTCPeerConnection {
+  const address = ownAddress()
   const connection = new RTCPeerConnection({
     codecs: {
       audio: [new RTCRtpCodecParameters({ ...OPUS, parameters: 'minptime=10;useinbandfec=1;usedtx=1' })],
@@ -27,7 +29,11 @@ export function createConnection(target: SignalTarget, send: Send): RTCPeerConne
     iceServers: [],
     iceLite: true,
     iceUseIpv6: false,
-    iceAdditionalHostAddresses: ['127.0.0.1'],
+    // A single address, from which answers come as well. Clients try one after another, 50 ms each.
+    iceInterfaceAddresses: { udp4: address },
+    iceAdditionalHostAddresses: [address],
+    // So the first way that leads here is good. Clients say only 50 ms later that they take it.
+    iceFilterStunResponse: question => Boolean(question.setAttribute('USE-CANDIDATE', null)),
   })
   connection.onIceCandidate.subscribe(candidate => {
     if (!candidate) return
@@ -37,8 +43,14 @@ export function createConnection(target: SignalTarget, send: Send): RTCPeerConne
   return connection
 }
 
+/** Clients run on this machine, which may be without a network. */
+const ownAddress = () =>
+  Object.values(networkInterfaces()).flat().find(one => one?.family === 'IPv4' && !one.internal)?.address ?? '127.0.0.1'
+
 /** Takes a new description of our side, and answers it as Chromium reads it. */
 export async function describe(connection: RTCPeerConnection, kind: 'offer' | 'answer'): Promise<string> {
+  // The one who begins the encryption is `werift` or the client, and `werift` would wait for 100 ms before it does.
+  if (kind === 'answer') for (const transport of connection.dtlsTransports) transport.role = 'server'
   const description = kind === 'offer' ? await connection.createOffer() : await connection.createAnswer()
   await connection.setLocalDescription(description)
   const { sdp } = connection.localDescription!
