@@ -25,11 +25,18 @@ type AgentDraft = ReturnType<typeof useAgentDraft>
 /** What is written stays while the list is shown. */
 export function useAgentDraft(proposal: AgentProposal | undefined) {
   const [fields, setFields] = useState({ ...empty, ...proposal })
+  const [isWritten, setWritten] = useState(false)
   return {
     fields,
-    change: (changed: Partial<typeof empty>) => setFields(old => ({ ...old, ...changed })),
+    /** The person has written something by hand. */
+    isWritten,
+    change(changed: Partial<typeof empty>) {
+      setFields(old => ({ ...old, ...changed }))
+      if (changed.instruction !== undefined) setWritten(changed.instruction.trim() !== '')
+    },
     /** Without one, people write themselves. What they have written already stays. */
     pick(template: AgentTemplate | null) {
+      if (template || fields.template !== CUSTOM) setWritten(false)
       if (template) {
         const { key, instruction, name, quiet = true, schedule = empty.schedule } = template
         setFields({ template: key, name, instruction, schedule, quiet })

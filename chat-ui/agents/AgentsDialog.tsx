@@ -5,7 +5,9 @@ import { agentOwnerText, isMyAgent } from '../../chat-core/agents/agentsStore.ts
 import { parseRef } from '../../chat-core/api/refs.ts'
 import { DIRECT } from '../../chat-core/chat/rows.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
-import { classes, ConfirmDialog, EmptyText, ErrorLine, LiveText, Pressable, Sheet, SheetItem, Text } from '../kit/index.ts'
+import {
+  classes, ConfirmDialog, DiscardDialog, EmptyText, ErrorLine, LiveText, Pressable, Sheet, SheetItem, Text,
+} from '../kit/index.ts'
 import { DialogBody } from '../people/DialogBody.tsx'
 import { useStores } from '../stores.tsx'
 import { AgentForm, useAgentDraft } from './AgentForm.tsx'
@@ -17,6 +19,7 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
   const busy = useStore(agents, state => state.busy !== '')
   const [isNew, setIsNew] = useState(Boolean(conversation || draft))
   const [deleted, setDeleted] = useState<AssistantAgent | null>(null)
+  const [isLeaving, setLeaving] = useState(false)
   const form = useAgentDraft(draft)
   useEffect(() => {
     const { companyFilter } = shell.getState()
@@ -33,8 +36,9 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
   }
   const leaveForm = () => {
     if (busy) return
-    if (conversation) onClose()
-    else show(false)
+    if (!conversation) show(false)
+    else if (form.isWritten) setLeaving(true)
+    else onClose()
   }
   return (
     <>
@@ -51,6 +55,7 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
             : <AgentList onNew={() => show(true)} onOpened={onClose} onDelete={setDeleted} />}
         </DialogBody>
       </Sheet>
+      {isLeaving && <DiscardDialog onDiscard={onClose} onClose={() => setLeaving(false)} />}
       {deleted && (
         <ConfirmDialog
           title={`Slett ${deleted.name}?`}
