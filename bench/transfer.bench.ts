@@ -6,6 +6,7 @@ import { ENVIRONMENTS } from '../common/settings.ts'
 import { createCookieJars } from '../desktop/accounts/cookieJars.ts'
 import { createAccountsState } from '../desktop/accounts/state.ts'
 import { createApiProxy } from '../desktop/proxy/apiProxy.ts'
+import { createLentFiles } from '../desktop/proxy/lentFiles.ts'
 import { createFetchUpstream } from '../desktop/proxy/upstream.ts'
 import type { Measurement } from './measurement.ts'
 import { countBytes, startTransferPeer, timed } from './transferPeer.ts'
@@ -39,6 +40,7 @@ function createProxy({ session, net }: Awaited<ReturnType<typeof startTransferPe
   const proxy = createApiProxy({
     accounts: { jars: createCookieJars(session), state: createAccountsState() },
     fetchUpstream: createFetchUpstream(net),
+    lentFiles: createLentFiles(),
     devServer: null,
     log: (_level, message) => String(message),
   })

@@ -37,6 +37,7 @@ import { createDriveStore } from './drive/driveStore.ts'
 import { createDriveGrantsStore, createSpaceGrantsStore } from './drive/grants.ts'
 import { createDriveMenu } from './drive/menu.ts'
 import { probeDrive } from './drive/probing.ts'
+import type { LendFile } from './drive/resumableUpload.ts'
 import { createDriveSelectionStore } from './drive/selection.ts'
 import { createDriveSortStore } from './drive/sorting.ts'
 import { createDriveSupportStore } from './drive/support.ts'
@@ -82,13 +83,15 @@ type World = {
   cache: ChatCache
   /** Draws artifact pages; left out: on this thread. */
   drawPage?: DrawPage
+  /** Left out: the page reads all files itself. */
+  lendFile?: LendFile
   secure: SecureEngine
   messageActions: MessageActions
   notices: NoticeStore
 }
 
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
-export function createCompanions(chat: ChatStore, { cache, drawPage, secure, messageActions, notices }: World) {
+export function createCompanions(chat: ChatStore, { cache, drawPage, lendFile, secure, messageActions, notices }: World) {
   const assistant = createAssistantStore(chat)
   const assistantNavigation = createAssistantNavigation()
   const profile = createProfile()
@@ -147,7 +150,7 @@ export function createCompanions(chat: ChatStore, { cache, drawPage, secure, mes
     driveSpaceGrants: createSpaceGrantsStore(chat, { driveUserNames }),
     driveSupport,
     driveThumbnails: createThumbnailCache(chat),
-    driveUploads: createUploadQueue(chat, { drive, driveViews, notices }),
+    driveUploads: createUploadQueue(chat, { drive, driveViews, notices, lendFile }),
     driveUserNames,
     driveViews,
     driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection }),

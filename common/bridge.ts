@@ -25,6 +25,8 @@ export const APP_ORIGIN = 'zelto://app'
 export const FORWARDED_LOCATION = 'x-zelto-location'
 /** On an answer that the desktop process gives in the server's place, which it can't reach. */
 export const SERVER_UNREACHABLE = 'x-zelto-unreachable'
+/** On a call without a body: the lent file that holds the bytes which `content-range` names. */
+export const LENT_FILE = 'x-zelto-file'
 
 /** Requests: a page asks, one handler in the desktop process answers. */
 export type BridgeCalls = {
@@ -51,6 +53,9 @@ export type BridgeCalls = {
   'zelto:vault:protect': (on: boolean) => true
   'zelto:badge': (count: number) => true
   'zelto:download': (url: string, name: string) => boolean
+  /** Answers the file's token for `LENT_FILE`; null, or a failure, where only the page can read it. */
+  'zelto:file:lend': (file: File, lastModified: number) => string | null
+  'zelto:file:takeBack': (token: string) => true
   'zelto:screenshot:capture': (mode: ScreenshotMode) => ScreenshotResult
   'zelto:screenshot:settings': () => boolean
   'zelto:appearance': (value?: Appearance) => Appearance
@@ -121,6 +126,8 @@ export const BRIDGE_MEMBERS = {
   onVaultLock: 'zelto:vault:lock',
   setBadge: 'zelto:badge',
   download: 'zelto:download',
+  lendFile: 'zelto:file:lend',
+  takeFileBack: 'zelto:file:takeBack',
   captureScreen: 'zelto:screenshot:capture',
   openScreenshotSettings: 'zelto:screenshot:settings',
   appearance: 'zelto:appearance',

@@ -13,6 +13,7 @@ import type { RoomWindow } from './meetings/roomWindow.ts'
 import type { Platform } from './platform.ts'
 import { environmentKey } from './policy.ts'
 import type { Portal } from './portal/portal.ts'
+import type { LentFiles } from './proxy/lentFiles.ts'
 import { normalizeAppearance } from './settings/appearance.ts'
 import { copiesScreenshots, type PreferenceStore } from './settings/preferences.ts'
 import type { ShellSettingsKeeper } from './settings/shellSettings.ts'
@@ -43,6 +44,7 @@ export function registerChannels(
       updates: Updates
     }
     deepLinks: DeepLinkQueue
+    lentFiles: LentFiles
     log: Log
     news: PageQueue<NotificationNews>
     notifications: Notifications
@@ -54,7 +56,7 @@ export function registerChannels(
     vault: Vault
   },
 ): void {
-  const { accounts, attachments, build, chat, controllers, deepLinks, log, news, notifications } = options
+  const { accounts, attachments, build, chat, controllers, deepLinks, lentFiles, log, news, notifications } = options
   const { platform, preferences, settings, showBadge, support, vault } = options
   const { state, session, keys, browserSignIn } = accounts
   const { artifacts, linkedFolder, meeting, portal, room, screenshots, updates } = controllers
@@ -119,6 +121,12 @@ export function registerChannels(
   handle('zelto:download', (url, name) => attachments.downloadAttachment(text(url), text(name)))
   handle('zelto:saveAs', (url, name) => attachments.saveAttachmentAs(text(url), text(name)))
   handle('zelto:copyImage', url => attachments.copyAttachmentImage(text(url)))
+
+  handle('zelto:file:lend', (file, lastModified) => lentFiles.lend(file, lastModified))
+  handle('zelto:file:takeBack', token => {
+    lentFiles.takeBack(token)
+    return done
+  })
 
   handle('zelto:vault:canUnlock', () => vault.canUnlock())
   handle('zelto:vault:unlock', () => vault.unlock())

@@ -30,6 +30,7 @@ import { createPortal } from './portal/portal.ts'
 import { createVouching } from './portal/vouching.ts'
 import { createApiProxy } from './proxy/apiProxy.ts'
 import { registerProtocol } from './proxy/appScheme.ts'
+import { createLentFiles } from './proxy/lentFiles.ts'
 import { createFetchUpstream } from './proxy/upstream.ts'
 import { applyAppearance } from './settings/appearance.ts'
 import { copiesScreenshots, createPreferences, showsInMenuBar } from './settings/preferences.ts'
@@ -148,6 +149,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     updates: createUpdates({ platform, feed: UPDATE_FEED, log }),
   }
   const deepLinks = new DeepLinkQueue()
+  const lentFiles = createLentFiles()
   const news = new PageQueue<NotificationNews>()
   let quitting = false
 
@@ -217,6 +219,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     chat,
     controllers,
     deepLinks,
+    lentFiles,
     log,
     news,
     notifications,
@@ -295,7 +298,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     }
     bridge.guardPermissions(defaultSession)
     const fetchUpstream = createFetchUpstream(platform.net)
-    const proxyApi = createApiProxy({ accounts, fetchUpstream, devServer, log })
+    const proxyApi = createApiProxy({ accounts, fetchUpstream, lentFiles, devServer, log })
     registerProtocol({ protocol: platform.protocol, pages, picker, accounts, proxyApi, devServer })
     installArtifactHost(artifactHost, { protocol: platform.protocol, handle: bridge.handle })
     installScreenShare({ platform, preload: join(picker, 'preload.cjs'), parent: () => controllers.room.window() ?? window(), log })

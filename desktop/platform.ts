@@ -432,6 +432,18 @@ export interface PlatformNotification
 
 export type BridgeEvent = { readonly sender: WebContents; readonly senderFrame: Frame | null }
 
+/**
+ * A file that the person has picked in a page, as it arrives with a call. Only the platform makes one, from what its
+ * engine says: a page can't name a path. Electron has none; there such a call fails.
+ */
+export class PickedFile {
+  readonly path: string
+
+  constructor(path: string) {
+    this.path = path
+  }
+}
+
 export interface PlatformIpc {
   handle(channel: string, listener: (event: BridgeEvent, ...args: unknown[]) => unknown): void
 }

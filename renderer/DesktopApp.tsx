@@ -23,7 +23,7 @@ import { openCacheDatabase } from './cacheDatabase.ts'
 import { openInApp } from './deepLinks.ts'
 import { drawPageAside } from './drawing.ts'
 import { followDesktop } from './followDesktop.ts'
-import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, pageHost } from './host.ts'
+import { bridgeKeyStorage, bridgeSessionStorage, detectDeviceInfo, getDesktopBridge, lendFile, pageHost } from './host.ts'
 import { Toolbar } from './Toolbar.tsx'
 import { useSignIn } from './useSignIn.ts'
 import { giveVoice } from './voiceAudio.ts'
@@ -77,7 +77,7 @@ function createStores(): Stores {
   })
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
-  const companions = createCompanions(chat, { cache, drawPage: drawPageAside, secure: engine, messageActions, notices })
+  const companions = createCompanions(chat, { cache, drawPage: drawPageAside, lendFile, secure: engine, messageActions, notices })
   const shell = createShellStore(chat)
   leadToFeed({ ...companions, shell })
   return {

@@ -2,6 +2,7 @@
 import { memorySessionStorage } from '../chat-core/api/accounts.ts'
 import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
+import type { LendFile } from '../chat-core/drive/resumableUpload.ts'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
 import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
 import type { Place } from '../chat-core/text/place.ts'
@@ -64,6 +65,14 @@ export function bridgeKeyStorage(): KeyStorage {
       await bridge.clearKeys(account)
     },
   }
+}
+
+/** The desktop process reads a picked file itself where its platform can tell where that lies; Electron can't. */
+export const lendFile: LendFile = async file => {
+  const bridge = getDesktopBridge()
+  if (!bridge || !(file instanceof File)) return null
+  const token = await bridge.lendFile(file, file.lastModified).catch(() => null)
+  return token ? { token, takeBack: () => void bridge.takeFileBack(token) } : null
 }
 
 export function reportCrash(error: Error, componentStack: string): void {

@@ -2,6 +2,7 @@
  * The server calls of the workspace's files, one function each; nobody else builds a drive path. Each answers the
  * records that it asks for. Rows without an id are left out, and a change without its record counts as failed.
  */
+import { LENT_FILE } from '../../common/bridge.ts'
 import { ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
 import type {
   DriveActivityEvent,
@@ -420,14 +421,16 @@ export async function startUploadSession(
 }
 
 /** `start`: where the chunk begins in the file of `total` bytes. Answers how many bytes the server has. */
+/** `lent` names the file where the desktop process reads the chunk itself; it may then send further ones at once. */
 export async function putUploadChunk(
   client: ApiClient,
   uploadId: string,
   chunk: Blob,
-  { start, total, onProgress, signal }: { start: number; total: number } & UploadOptions,
+  { start, total, lent, onProgress, signal }: { start: number; total: number; lent?: string } & UploadOptions,
 ): Promise<{ received?: number }> {
-  return (await client.put<object | null>(path`/uploads/${uploadId}`, chunk, {
+  return (await client.put<object | null>(path`/uploads/${uploadId}`, lent ? undefined : chunk, {
     headers: {
+      ...(lent && { [LENT_FILE]: lent }),
       'Content-Range': `bytes ${start}-${start + chunk.size - 1}/${total}`,
       'Content-Type': 'application/octet-stream',
     },

@@ -6,12 +6,17 @@ import type { UploadProgress } from '../api/transport.ts'
 /** An upload that the server keeps. It outlives the attempt that began it. */
 export type KeptUpload = { id: string; chunkSize: number; received: number }
 
+/** Lets the desktop process read a picked file itself, which is faster; null where it can't. */
+export type LendFile = (file: Blob) => Promise<LentFile | null>
+export type LentFile = { token: string; takeBack: () => void }
+
 export type ResumableUpload = {
   spaceId: string
   folderId: string | null
   name: string
   type: string
   bytes: Blob
+  lendFile: LendFile
   /** Makes a repeated upload recognisable. */
   key: string
   /** What an earlier attempt has begun. */
@@ -24,28 +29,36 @@ export type ResumableUpload = {
 
 const STANDARD_CHUNK = 4 * 1_048_576
 const SMALLEST_CHUNK = 256 * 1024
+/** The desktop process holds a chunk in memory. */
+const LARGEST_LENT_CHUNK = 16 * 1_048_576
 
 /** Sends a large file in pieces and goes on where the last attempt ended. Answers null when the server can't do that. */
 export async function uploadResumable(client: ApiClient, upload: ResumableUpload): Promise<DriveFile | null> {
-  const { bytes, keep, onProgress, signal } = upload
+  const { bytes, keep, lendFile, onProgress, signal } = upload
   const total = bytes.size
   let kept = (await findKept(client, upload)) ?? (await begin(client, upload))
   if (!kept) return null
   keep(kept)
   let start = Math.min(kept.received, total)
   onProgress(start, total)
-  while (start < total) {
-    const chunk = bytes.slice(start, start + kept.chunkSize)
-    const { received = 0 } = await putUploadChunk(client, kept.id, chunk, {
-      start,
-      total,
-      onProgress: sent => onProgress(Math.min(total, start + sent), total),
-      signal,
-    })
-    start = received > start ? received : start + chunk.size
-    kept = { ...kept, received: start }
-    keep(kept)
-    onProgress(Math.min(total, start), total)
+  const lent = kept.chunkSize <= LARGEST_LENT_CHUNK ? await lendFile(bytes) : null
+  try {
+    while (start < total) {
+      const chunk = bytes.slice(start, start + kept.chunkSize)
+      const { received = 0 } = await putUploadChunk(client, kept.id, chunk, {
+        start,
+        total,
+        lent: lent?.token,
+        onProgress: sent => onProgress(Math.min(total, start + sent), total),
+        signal,
+      })
+      start = received > start ? received : start + chunk.size
+      kept = { ...kept, received: start }
+      keep(kept)
+      onProgress(Math.min(total, start), total)
+    }
+  } finally {
+    lent?.takeBack()
   }
   return completeUploadSession(client, kept.id, signal)
 }

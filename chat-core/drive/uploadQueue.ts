@@ -10,7 +10,7 @@ import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { newUuid } from '../uuid.ts'
 import { listUploaded, patchDriveFile, type DriveLists } from './records.ts'
-import { uploadResumable, type KeptUpload } from './resumableUpload.ts'
+import { uploadResumable, type KeptUpload, type LendFile } from './resumableUpload.ts'
 
 export type UploadItem = {
   id: string
@@ -68,12 +68,12 @@ type Job = {
   kept: KeptUpload | null
 }
 
-type QueueWorld = DriveLists & { notices: NoticeStore; clock?: Clock; random?: () => number }
+type QueueWorld = DriveLists & { notices: NoticeStore; lendFile?: LendFile; clock?: Clock; random?: () => number }
 
 /** Files on their way into rooms: a few at once, tried again when the line is bad. */
 export function createUploadQueue(
   chat: ChatStore,
-  { drive, driveViews, notices, clock = systemClock, random = Math.random }: QueueWorld,
+  { drive, driveViews, notices, lendFile = async () => null, clock = systemClock, random = Math.random }: QueueWorld,
 ): UploadQueue {
   const lists = { drive, driveViews }
   const jobs = new Map<string, Job>()
@@ -158,7 +158,7 @@ export function createUploadQueue(
       if (file.blob && file.blob.size > LARGEST_AT_ONCE && canResume !== false) {
         const { name, type, blob: bytes } = file
         const keep = (upload: KeptUpload | null) => void (job.kept = upload)
-        const resumable = { spaceId, folderId, name, type, bytes, key: id, kept: job.kept, keep, onProgress, signal }
+        const resumable = { spaceId, folderId, name, type, bytes, lendFile, key: id, kept: job.kept, keep, onProgress, signal }
         const made = await uploadResumable(client, resumable)
         canResume = made !== null
         if (made) return made

@@ -6,6 +6,7 @@ import { createAccountsState } from '../accounts/state.ts'
 import { normalizeSession, proxyTarget } from '../policy.ts'
 import { cookiesOf, createFakeSessions } from '../testing/fakeSessions.ts'
 import { createApiProxy } from './apiProxy.ts'
+import { createLentFiles } from './lentFiles.ts'
 import { createFetchUpstream } from './upstream.ts'
 
 const { stage } = ENVIRONMENTS
@@ -22,16 +23,19 @@ function createWorld(devServer: string | null = null) {
     asked.push(request)
     return serve(request)
   })
+  const lentFiles = createLentFiles()
   const accounts = { jars: createCookieJars(sessions), state: createAccountsState() }
   accounts.state.session = normalizeSession(kari)
   const proxyApi = createApiProxy({
     accounts,
     fetchUpstream: createFetchUpstream(net),
+    lentFiles,
     devServer,
     log: (_level, message) => (lines.push(String(message)), ''),
   })
   return {
     ...accounts,
+    lentFiles,
     signInJar: accounts.jars.signIn(stage),
     call(path: string, init: RequestInit & { duplex?: 'half' } = {}) {
       const request = new Request(`zelto://app${path}`, init)

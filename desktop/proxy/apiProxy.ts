@@ -1,6 +1,6 @@
 /** Carries a page's call to the server, on the cookie jar of the account that it names. */
 import { accountId } from '../../common/account.ts'
-import { APP_ORIGIN, FORWARDED_LOCATION, SERVER_UNREACHABLE } from '../../common/bridge.ts'
+import { APP_ORIGIN, FORWARDED_LOCATION, LENT_FILE, SERVER_UNREACHABLE } from '../../common/bridge.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import { holdsSession, removeSessionCookies, storeSessionCookie } from '../accounts/cookieJars.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
@@ -8,13 +8,14 @@ import { requestLabel } from '../diagnostics/redaction.ts'
 import { messageOf } from '../errors.ts'
 import type { PlatformSession } from '../platform.ts'
 import { opensDocument, redirectDisposition, sessionCookie, type ProxyTarget } from '../policy.ts'
+import type { LentFiles } from './lentFiles.ts'
 import type { FetchUpstream, UpstreamInit } from './upstream.ts'
 
 /** Written anew for each connection; the platform refuses a request that sets them. */
 const CONNECTION_HEADERS = [
   'connection', 'content-length', 'host', 'keep-alive', 'te', 'trailer', 'transfer-encoding', 'upgrade',
 ]
-const PAGE_HEADERS = ['cookie', 'origin', 'referer', 'x-zelto-account']
+const PAGE_HEADERS = ['cookie', 'origin', 'referer', 'x-zelto-account', LENT_FILE]
 /** The body arrives decoded, and cookies stay in the jar. */
 const ANSWER_HEADERS = [
   'connection', 'content-encoding', 'content-length', 'keep-alive', 'set-cookie', 'transfer-encoding',
@@ -28,10 +29,11 @@ export type ApiProxy = ReturnType<typeof createApiProxy>
 export function createApiProxy(options: {
   accounts: Pick<Accounts, 'jars' | 'state'>
   fetchUpstream: FetchUpstream
+  lentFiles: Pick<LentFiles, 'send'>
   devServer: string | null
   log: Log
 }) {
-  const { fetchUpstream, devServer, log } = options
+  const { fetchUpstream, lentFiles, devServer, log } = options
   const { jars, state } = options.accounts
 
   /** The jar that the call runs on; null when it names an account that is not signed in on this environment. */
@@ -46,6 +48,8 @@ export function createApiProxy(options: {
     const headers = without(request.headers, [...CONNECTION_HEADERS, ...PAGE_HEADERS])
     headers.set('origin', baseUrl)
     const init: UpstreamInit = { method: request.method, headers, signal: request.signal }
+    const lent = request.headers.get(LENT_FILE)
+    if (lent) return lentFiles.send(lent, headers, (headers, body) => fetchUpstream(jar, url, { ...init, headers, body }))
     if (!['GET', 'HEAD'].includes(request.method) && request.body) {
       Object.assign(init, isSignInForm(pathname, headers)
         ? { body: signInForm(await request.text(), baseUrl) }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import type { PlatformEvent, PlatformWindow, SecureStorage } from '../../desktop/platform.ts'
+import { PickedFile, type PlatformEvent, type PlatformWindow, type SecureStorage } from '../../desktop/platform.ts'
 import { ensureDisplay } from '../machine/display.ts'
 import { createPlatform } from './platform.ts'
 
@@ -45,6 +45,7 @@ let page: Page
 const requests: Request[] = []
 /** Where the calls over the bridge came from. */
 const callers: (string | undefined)[] = []
+const received: unknown[] = []
 /** What answers the page's calls in the running test. */
 let answer: (request: Request) => Response | Promise<Response>
 
@@ -61,6 +62,7 @@ beforeAll(async () => {
   })
   ipcMain.handle('call', ({ senderFrame }, ...args) => {
     callers.push(senderFrame?.url)
+    received.push(...args)
     if (args[0] === 'fail') throw new Error('It failed')
     return args
   })
@@ -108,6 +110,22 @@ test('carries values over the bridge, and failures back', async () => {
   const news = await page.evaluateHandle(() => ({ heard: new Promise(resolve => bridge.onEvent(resolve)) }))
   window.webContents.send('event', 'news')
   expect(await news.evaluate(({ heard }) => heard)).toBe('news')
+})
+
+test('carries a picked file as the place where it lies, which no page can name itself', async () => {
+  const path = join(profile, 'picked.txt')
+  writeFileSync(path, 'x')
+  await page.evaluate(() => void (document.body.innerHTML = '<input type="file">'))
+  // The driver's own way hands the page the bytes alone.
+  const session = await page.context().newCDPSession(page)
+  const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("input")' })
+  await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId })
+  received.length = 0
+  await page.evaluate(async wanted => {
+    await bridge.call(document.querySelector('input')!.files![0], 'picked')
+    await bridge.call(new File(['x'], wanted), wanted)
+  }, path)
+  expect(received).toEqual([new PickedFile(path), 'picked', null, path])
 })
 
 test('gives frames inside a page neither the bridge nor the right to speak for it', async () => {

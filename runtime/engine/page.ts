@@ -7,6 +7,7 @@ import type { Wire } from './wire.ts'
 
 /** What a page's start script tells the desktop process. */
 export type PageMessage =
+  /** A file among the arguments travels as a `HeldFile`. */
   | { type: 'invoke'; call: number; channel: string; args: unknown[] }
   /** The page wants to open a window. */
   | { type: 'open'; url: string }
@@ -27,6 +28,9 @@ export type PageMessage =
   | { type: 'captured' }
   /** The person did something with a notification that the page shows. */
   | { type: 'notification'; id: number; event: NotificationEvent; text: string }
+
+/** A picked file that the page holds until the desktop process has asked the engine where it lies. */
+export type HeldFile = { heldFile: number }
 
 /** What it is told. */
 export type DesktopMessage =
@@ -79,6 +83,7 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
   const tell = (message: PageMessage) => binding(wire.encode(message))
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; channel: string }>()
   let lastCall = 0
+  let lastFile = 0
 
   function call(channel: string, message: (call: number) => PageMessage): Promise<unknown> {
     return new Promise((resolve, reject) => {
@@ -90,6 +95,16 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
   function createIpc() {
     type Listener = (event: object, ...args: unknown[]) => void
     const listeners = new Map<string, Listener[]>()
+    const files = new Map<number, File>()
+    const holdFile = (file: File): HeldFile => {
+      files.set(++lastFile, file)
+      return { heldFile: lastFile }
+    }
+    const releaseFile = (held: number) => {
+      const file = files.get(held)
+      files.delete(held)
+      return file
+    }
 
     const receive = (text: string) => {
       const message = wire.decode(text) as DesktopMessage
@@ -115,11 +130,14 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
       if (message.type === 'answer') asked?.resolve(message.value)
       else asked?.reject(new Error(`Error invoking remote method '${asked.channel}': ${message.message}`))
     }
-    Object.defineProperty(window, options.receiver, { value: receive })
+    Object.defineProperty(window, options.receiver, { value: Object.assign(receive, { releaseFile }) })
 
     return {
       invoke: (channel: string, ...args: unknown[]) =>
-        call(channel, number => ({ type: 'invoke', call: number, channel, args })),
+        call(channel, number => {
+          const sent = args.map(arg => (arg instanceof File ? holdFile(arg) : arg))
+          return { type: 'invoke', call: number, channel, args: sent }
+        }),
       on: (channel: string, listener: Listener) =>
         void listeners.set(channel, [...(listeners.get(channel) ?? []), listener]),
       removeListener(channel: string, listener: Listener) {

@@ -1,15 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import type {
-  BridgeEvent,
-  CaptureSource,
-  CaptureStreams,
-  Frame,
-  NotificationOptions,
-  PageEvents,
-  Rectangle,
-  WebContents,
+import {
+  PickedFile,
+  type BridgeEvent,
+  type CaptureSource,
+  type CaptureStreams,
+  type Frame,
+  type NotificationOptions,
+  type PageEvents,
+  type Rectangle,
+  type WebContents,
 } from '../../desktop/platform.ts'
 import type { NetworkSession } from '../network/sessions.ts'
 import type { Addresses } from './addresses.ts'
@@ -445,7 +446,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   #receive(message: PageMessage, frame: Frame | null, context: number): void {
     if (message.type === 'invoke') {
       const { call, channel, args } = message
-      this.#world.invoke({ sender: this, senderFrame: frame }, channel, args).then(
+      const event = { sender: this, senderFrame: frame }
+      Promise.all(args.map(arg => this.#receiveFile(arg, context))).then(args => this.#world.invoke(event, channel, args)).then(
         value => this.#tell({ type: 'answer', call, value }, context),
         error => this.#tell({ type: 'failure', call, message: String(error) }, context),
       )
@@ -496,6 +498,19 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     this.#world.applicationMenu()?.choose(id)
     // Its marks may have changed.
     this.showFrame()
+  }
+
+  /** Where a held file lies, the engine says, so that no page can name a path. Anything else stays as it is. */
+  async #receiveFile(arg: unknown, contextId: number): Promise<unknown> {
+    const held = typeof arg === 'object' && arg !== null && 'heldFile' in arg ? Number(arg.heldFile) : null
+    if (held === null) return arg
+    const { session } = await this.#page
+    const expression = `globalThis[${JSON.stringify(this.#receiver)}].releaseFile(${held})`
+    const { result } = await session.send<{ result: { objectId: string } }>('Runtime.evaluate', { expression, contextId })
+    const { path } = await session.send<{ path: string }>('DOM.getFileInfo', result)
+    void session.send('Runtime.releaseObject', result)
+    // What a page has made by itself lies nowhere.
+    return path ? new PickedFile(path) : null
   }
 
   #tell(message: DesktopMessage, contextId?: number): void {

@@ -128,6 +128,7 @@ async function fetchWith(send: Send, cookies: SessionJar, url: string, init: Req
 async function readInit(url: string, { method = 'GET', headers, body = null, signal }: RequestInit): Promise<Outgoing> {
   const outgoing: Outgoing = { url, method: method.toUpperCase(), headers: new Headers(headers), body: null, signal }
   if (body === null || body instanceof ReadableStream) return { ...outgoing, body }
+  if (body instanceof Uint8Array) return { ...outgoing, body: Buffer.from(body.buffer, body.byteOffset, body.byteLength) }
   const whole = new Response(body)
   const type = whole.headers.get('content-type')
   if (type && !outgoing.headers.has('content-type')) outgoing.headers.set('content-type', type)
