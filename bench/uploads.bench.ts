@@ -1,25 +1,18 @@
 /** What uploads to Files cost, from the picked file to the workspace's disk, through the whole app. */
-import { execFileSync, spawn } from 'node:child_process'
-import { once } from 'node:events'
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, openSync, readFileSync, readSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { createSecureServer } from 'node:http2'
 import { Agent, request } from 'node:https'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
+import { chooseOnDisk } from '../e2e/support/page.ts'
 import { startProgram } from '../e2e/support/programs.ts'
-import { createCertificate } from '../runtime/engine/certificate.ts'
-import { ENGINE_FLAGS, findEngine } from '../runtime/engine/chromium.ts'
 import { ensureDisplay } from '../runtime/machine/display.ts'
 import type { Measurement } from './measurement.ts'
 
 const PORT = 9743
-const BARE_PORT = 9744
 const MB = 2 ** 20
 const LARGE = 1024 * MB
-/** What the workspace asks for. */
-const PIECE = 4 * MB
 const ROUNDS = 2
 
 export default async function measureUploads(): Promise<Measurement[]> {
@@ -29,7 +22,6 @@ export default async function measureUploads(): Promise<Measurement[]> {
   const workspace = await startProgram('build/workspace.js', ['--data', data], {}, /listens on port/)
   const args = [`--user-data-dir=${join(folder, 'app')}`, `--remote-debugging-port=${PORT}`]
   const app = await startProgram('build/chromium.js', args, { ZELTO_WORKSPACE: data })
-  const bare = await startBareEngine()
   try {
     const page = await connect(PORT)
     const client = await createClient(data)
@@ -39,22 +31,20 @@ export default async function measureUploads(): Promise<Measurement[]> {
     const rows = [await uploadFive(page, folder, client)]
 
     const large = emptyFile(folder, 'stor.bin', LARGE)
-    let [direct, through, engine] = [Infinity, Infinity, Infinity]
+    let [direct, through] = [Infinity, Infinity]
     let growth: Record<string, number> = {}
     for (let round = 0; round < ROUNDS; round += 1) {
       direct = Math.min(direct, await client.upload(large, LARGE))
       const watched = watchMemory(folder)
       through = Math.min(through, await uploadThroughApp(large, client))
       growth = watched()
-      engine = Math.min(engine, await bare.upload(large, LARGE))
     }
     const rate = (seconds: number) => `${Math.round(LARGE / MB / seconds)} MB/s`
     const share = direct / through
     const most = Math.max(...Object.values(growth))
     rows.push({
       what: 'upload of 1 GB through the app',
-      value: `${share.toFixed(2)} of the direct rate (${rate(through)} of ${rate(direct)}; `
-        + `the engine alone, to a server that only reads: ${rate(engine)})`,
+      value: `${share.toFixed(2)} of the direct rate (${rate(through)} of ${rate(direct)})`,
       aim: 'at least 0.8',
       reached: share >= 0.8,
     }, {
@@ -65,7 +55,6 @@ export default async function measureUploads(): Promise<Measurement[]> {
     })
     return rows
   } finally {
-    await bare.stop()
     await app.stop()
     await workspace.stop()
     rmSync(folder, { recursive: true, force: true })
@@ -114,80 +103,10 @@ async function uploadThroughApp(file: string, client: Client): Promise<number> {
   return (performance.now() - began) / 1000
 }
 
-/** The floor: a page that does nothing else sends a file in the same pieces to a server that throws them away. */
-async function startBareEngine() {
-  const { key, certificate } = createCertificate()
-  let received = 0
-  let hear = () => {}
-  const server = createSecureServer({ key, cert: certificate, settings: { initialWindowSize: PIECE } }, (call, answer) => {
-    call.on('data', (bytes: Buffer) => (received += bytes.length))
-    call.on('end', () => {
-      answer.setHeader('content-type', 'text/html')
-      answer.end(BARE_PAGE)
-      hear()
-    })
-    call.resume()
-  })
-  server.on('session', session => {
-    session.setLocalWindowSize(4 * PIECE)
-    session.on('error', () => session.destroy())
-  })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const profile = mkdtempSync(join(tmpdir(), 'zelto-bare-'))
-  const address = `https://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const own = [`--user-data-dir=${profile}`, `--remote-debugging-port=${BARE_PORT}`, '--ignore-certificate-errors']
-  const engine = spawn(findEngine(process.env), [...ENGINE_FLAGS, ...own, `--app=${address}`], { stdio: 'ignore' })
-  return {
-    /** Answers the seconds. */
-    async upload(file: string, size: number): Promise<number> {
-      const page = await connect(BARE_PORT)
-      received = 0
-      const arrived = new Promise<void>(done => (hear = () => received >= size && done()))
-      const began = performance.now()
-      await choose(page, [file])
-      await page.context().browser()!.close()
-      await arrived
-      return (performance.now() - began) / 1000
-    },
-    async stop() {
-      const ended = once(engine, 'exit')
-      engine.kill()
-      await ended
-      server.close()
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
-    },
-  }
-}
-
-const BARE_PAGE = `<!doctype html><button onclick="choose()">Last opp</button><script>
-  function choose() {
-    const input = Object.assign(document.createElement('input'), { type: 'file' })
-    input.onchange = () => send(input.files[0], 0)
-    input.click()
-  }
-  function send(file, at) {
-    if (at >= file.size) return
-    const request = new XMLHttpRequest()
-    request.open('PUT', '/')
-    request.onload = () => send(file, at + ${PIECE})
-    request.send(file.slice(at, at + ${PIECE}))
-  }
-</script>`
-
-/** Answers the file chooser, also with files that are too large for the driver itself. */
 async function choose(page: Page, files: string[]): Promise<void> {
-  const chosen = page.waitForEvent('filechooser')
+  const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Last opp', exact: true }).click()
-  // Where the engine finds it too.
-  await (await chosen).element().evaluate((input: HTMLElement) => {
-    input.id = 'chosen'
-    document.body.append(input)
-  })
-  const session = await page.context().newCDPSession(page)
-  const { root } = await session.send('DOM.getDocument')
-  const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: '#chosen' })
-  await session.send('DOM.setFileInputFiles', { files, nodeId })
-  await page.evaluate(() => document.getElementById('chosen')?.remove())
+  await chooseOnDisk(await chooser, files)
 }
 
 type Client = Awaited<ReturnType<typeof createClient>>

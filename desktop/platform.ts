@@ -434,7 +434,7 @@ export type BridgeEvent = { readonly sender: WebContents; readonly senderFrame: 
 
 /**
  * A file that the person has picked in a page, as it arrives with a call. Only the platform makes one, from what its
- * engine says: a page can't name a path. Electron has none; there such a call fails.
+ * engine says: a page can't name a path. On Electron such a call fails.
  */
 export class PickedFile {
   readonly path: string

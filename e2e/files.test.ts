@@ -1,8 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, vi } from 'vitest'
-import { people, signIn, test } from './support/app.ts'
-import { message, openConversation, press } from './support/page.ts'
+import { LENT_FILE } from '../common/bridge.ts'
+import { fault, people, signIn, test } from './support/app.ts'
+import { chooseOnDisk, message, openConversation, press } from './support/page.ts'
 
 test('a document is opened from its card, and others are brought, moved, trashed and got back', async ({ openApp }) => {
   const { page, profile } = await openApp()
@@ -48,4 +50,23 @@ test('a document is opened from its card, and others are brought, moved, trashed
   await file('Valgt, Påsken.txt').waitFor()
   await file('Åpne mappen Vakter').click()
   await file('Uke 1.txt').waitFor()
+})
+
+test('a large file comes from the disk as it is, also over a line that breaks', async ({ openApp, workspace }) => {
+  const { page, profile } = await openApp()
+  await signIn(page, people()[0]!)
+  await page.getByRole('tab', { name: 'Filer' }).click()
+  const path = join(profile, 'Film.bin')
+  const bytes = randomBytes(30 * 2 ** 20)
+  writeFileSync(path, bytes)
+
+  await fault({ path: '/drive/uploads/', method: 'PUT', cut: true, times: 1 })
+  const chooser = page.waitForEvent('filechooser')
+  await press(page, 'Last opp')
+  const readByDesktop = page.waitForRequest(request => LENT_FILE in request.headers())
+  await chooseOnDisk(await chooser, [path])
+  await readByDesktop
+  await page.getByRole('button', { name: 'Film.bin', exact: true }).waitFor()
+  const stored = join(workspace, 'bodies')
+  expect(readdirSync(stored).some(name => readFileSync(join(stored, name)).equals(bytes))).toBe(true)
 })

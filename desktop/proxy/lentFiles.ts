@@ -42,11 +42,11 @@ export function createLentFiles() {
       const news = performance.now() + NEWS_MS
       const file = await open(lent.path)
       try {
+        const { mtimeMs, size } = await file.stat()
+        if (size !== total || Math.abs(mtimeMs - lent.changedAt) > 1) throw new Error('The file has changed meanwhile')
         // One for all parts: the server has a part when it answers.
         const memory = new Uint8Array(to - from + 1)
         for (let start = from; ; ) {
-          const { mtimeMs, size } = await file.stat()
-          if (size !== total || Math.abs(mtimeMs - lent.changedAt) > 1) throw new Error('The file has changed meanwhile')
           const { bytesRead } = await file.read(memory, 0, Math.min(memory.length, total - start), start)
           const end: number = start + bytesRead
           headers.set('content-range', `bytes ${start}-${end - 1}/${total}`)

@@ -1,5 +1,5 @@
 /** What people see and do in every section, by the names that the screen gives. */
-import type { Locator, Page } from 'playwright-core'
+import type { FileChooser, Locator, Page } from 'playwright-core'
 import { vi } from 'vitest'
 
 export const conversations = (page: Page) => page.getByRole('list', { name: 'Samtaler' })
@@ -47,4 +47,19 @@ export async function openConversation(page: Page, title: string): Promise<void>
 export async function write(page: Page, text: string): Promise<void> {
   await composer(page).fill(text)
   await composer(page).press('Enter')
+}
+
+/** Answers a file chooser as a person does. The driver's own way copies the files, and leaves out where they lie. */
+export async function chooseOnDisk(chooser: FileChooser, files: string[]): Promise<void> {
+  const page = chooser.page()
+  // Where the engine finds it too.
+  await chooser.element().evaluate((input: HTMLElement) => {
+    input.id = 'chosen'
+    document.body.append(input)
+  })
+  const session = await page.context().newCDPSession(page)
+  const { root } = await session.send('DOM.getDocument')
+  const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: '#chosen' })
+  await session.send('DOM.setFileInputFiles', { files, nodeId })
+  await page.evaluate(() => document.getElementById('chosen')?.remove())
 }
