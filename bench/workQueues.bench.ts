@@ -20,7 +20,8 @@ export default async function measureWorkQueues(): Promise<Measurement[]> {
     await page.getByRole('button', { name: /^Kake knust/ }).click()
     await page.getByText(`Linje ${ENTRIES}`).waitFor()
     await page.waitForTimeout(500)
-    const typed = await drawnDuring(page, () => page.locator('article textarea').pressSequentially('En ny kake er på vei!'))
+    const answer = page.getByRole('region', { name: /^Kake knust/ }).getByRole('textbox')
+    const typed = await drawnDuring(page, () => answer.pressSequentially('En ny kake er på vei!'))
 
     await page.keyboard.press('Escape')
     await page.getByRole('tab', { name: 'AI-vakt' }).click()
