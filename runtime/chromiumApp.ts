@@ -1,27 +1,35 @@
 /** The app on an installed Chromium: puts the platform together and hands it to the desktop process. */
 import { join } from 'node:path'
-import { startDesktop } from '../desktop/main.ts'
+import { APP_ORIGIN } from '../common/bridge.ts'
+import { profileProblem, readLaunch } from '../desktop/launch.ts'
 import { version } from '../package.json'
 import { createPlatform } from './engine/platform.ts'
 import { ensureDisplay } from './machine/display.ts'
 import { workspaceHosts } from './network/hosts.ts'
 
 /** `build` is the folder of the built program. */
-export function startOnChromium(build: string): void {
+export async function startOnChromium(build: string): Promise<void> {
   try {
     const platform = createPlatform({
       argv: process.argv,
       version,
       isPackaged: false,
+      firstPage: process.env.ZELTO_CHAT_DEV_SERVER ? undefined : `${APP_ORIGIN}/index.html`,
       hosts: workspaceHosts(process.env.ZELTO_WORKSPACE),
       ensureDisplay,
       // Its packages are read while the engine starts.
       openSecureStorage: async profile => (await import('./machine/secureStorage.ts')).openSecureStorage(profile),
       exit: code => process.exit(code),
     })
-    endWith(platform.app)
+    const { app } = platform
+    endWith(app)
+    const pages = join(build, 'dist')
+    // The engine takes longest, so it starts while the desktop process is still being read.
+    const { profile } = readLaunch(app, pages, process.env)
+    if (!profileProblem(profile) && app.requestSingleInstanceLock()) void app.whenReady()
+    const { startDesktop } = await import('../desktop/main.ts')
     startDesktop(platform, {
-      pages: join(build, 'dist'),
+      pages,
       preload: join(build, 'preload.cjs'),
       program: join(build, 'chromium.js'),
       resources: join(build, '..', 'resources'),

@@ -5,5 +5,5 @@ if (startsToolAdapter(process.argv)) {
   void runToolAdapter(code => process.exit(code))
 } else {
   const { startOnChromium } = await import('./chromiumApp.ts')
-  startOnChromium(import.meta.dirname)
+  void startOnChromium(import.meta.dirname)
 }

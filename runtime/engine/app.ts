@@ -106,7 +106,10 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
   requestSingleInstanceLock(): boolean {
     const folder = this.getPath('userData')
     mkdirSync(folder, { recursive: true })
-    this.#lock ??= lockProfile(folder, this.#options.argv, argv => this.emit('second-instance', {}, argv))
+    this.#lock ??= lockProfile(folder, this.#options.argv, argv => {
+      // Nobody listens before that.
+      void this.whenReady().then(() => this.emit('second-instance', {}, argv))
+    })
     return this.#lock.isHeld
   }
 

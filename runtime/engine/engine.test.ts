@@ -34,6 +34,7 @@ const platform = createPlatform({
   version: '1.0.0',
   isPackaged: false,
   hosts: [],
+  firstPage: 'zelto://app/index.html',
   ensureDisplay,
   openSecureStorage: async () => noStorage,
   exit: exited,

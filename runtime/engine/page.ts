@@ -282,7 +282,9 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
 
   function reportColorScheme() {
     const dark = matchMedia('(prefers-color-scheme: dark)')
-    dark.addEventListener('change', () => tell({ type: 'colorScheme', dark: dark.matches }))
+    const report = () => tell({ type: 'colorScheme', dark: dark.matches })
+    dark.addEventListener('change', report)
+    report()
   }
 
   function expose(name: string, value: object) {

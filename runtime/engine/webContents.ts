@@ -270,15 +270,27 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
       void session.ended.then(() => reject(new Error(`The window was closed before it had loaded ${url}`)))
     })
     finished.catch(() => {})
-    const { errorText } = await this.#navigate(session, url)
-    if (errorText) throw new Error(`${errorText} (${url})`)
+    const { opens } = await this.#page
+    // Whichever window comes first: nothing waits from now on.
+    this.#world.schemeServer.showFirstPage()
+    if (opens !== this.#world.addresses.toEngine(url) || this.getURL()) {
+      const { errorText } = await this.#navigate(session, url)
+      if (errorText) throw new Error(`${errorText} (${url})`)
+    }
     await finished
   }
 
   /** Makes the page see a light or a dark system; null shows it the real one. */
   showColorScheme(scheme: 'light' | 'dark' | null): void {
     const features = [{ name: 'prefers-color-scheme', value: scheme ?? '' }]
-    this.#attempt(({ session }) => session.send('Emulation.setEmulatedMedia', { features }))
+    this.#attempt(async ({ session }) => {
+      await session.send('Emulation.setEmulatedMedia', { features })
+      if (scheme || !this.getURL()) return
+      // The page tells of changes alone, and the system may look as the page did.
+      const expression = `matchMedia('(prefers-color-scheme: dark)').matches`
+      const { result } = await session.send<Evaluation<boolean>>('Runtime.evaluate', { expression })
+      this.#world.colorSchemeChanged(result.value)
+    })
   }
 
   #navigate(session: DevToolsSession, url: string): Promise<{ errorText?: string }> {
