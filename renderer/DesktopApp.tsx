@@ -19,7 +19,7 @@ import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
 import { MailHtmlRendererProvider } from '../chat-ui/mail/MailHtmlRenderer.tsx'
 import { StoresProvider, type Stores } from '../chat-ui/stores.tsx'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
-import { openCacheDatabase } from './cacheDatabase.ts'
+import { cacheDatabase } from './cache.ts'
 import { openInApp } from './deepLinks.ts'
 import { drawPageAside } from './drawing.ts'
 import { followDesktop } from './followDesktop.ts'
@@ -67,7 +67,7 @@ function createStores(): Stores {
   const secure = createSecureStore()
   const { engine } = secure.getState()
   // The cache needs the keys too: unsent texts of secure conversations are written sealed or not at all.
-  const cache = createChatCache(openCacheDatabase(), { secure: engine })
+  const cache = createChatCache(cacheDatabase, { secure: engine })
   const spans = new SpanRecorder()
   const chat = createChatStore({ notices, cache, secure: engine, spans })
   configureTelemetry(spans, () => chat.getState().client, {

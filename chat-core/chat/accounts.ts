@@ -67,9 +67,8 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
 
   async function fill(): Promise<void> {
     const isCurrent = sameAccount(get)
-    const areTextsLoaded = Promise.all([outbox.load(), drafts.load()])
-    await lists.fillFromSnapshot()
-    await areTextsLoaded
+    // The database answers in this order, and the list is what the person waits for.
+    await Promise.all([lists.fillFromSnapshot(), outbox.load(), drafts.load()])
     if (!isCurrent()) return
     await lists.actions.refreshCompanies()
     if (!isCurrent()) return
