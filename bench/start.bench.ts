@@ -46,7 +46,7 @@ export default async function measure(): Promise<Measurement[]> {
 }
 
 // Looked for in each frame: Playwright's own waiting looks again after half a second only.
-const rows = (page: Page) => page.waitForFunction(() => document.querySelector('[aria-label="Samtaler"] button'))
+const rows = (page: Page) => page.waitForFunction(() => document.querySelector('[role=list][aria-label="Samtaler"] button'))
 const text = (page: Page) => page.waitForFunction(() => document.body?.textContent === 'Tom side')
 
 async function timeTo(start: () => Promise<Program>, isThere: (page: Page) => Promise<unknown>): Promise<number> {
