@@ -35,7 +35,7 @@ export function serveTools(port: Port): void {
     let answer: unknown
     let news: ToolNews | undefined
     try {
-      const call: unknown = JSON.parse(new TextDecoder().decode(body))
+      const call: unknown = JSON.parse(new TextDecoder().decode(Buffer.concat(body)))
       // A room that the person may not see is nothing that an agent could act on.
       const library = createArtifactLibrary({ company, request: requestFor(id), warn: () => {} })
       const done = await callTool(library, call)

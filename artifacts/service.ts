@@ -81,14 +81,14 @@ export async function createArtifactService(options: Options) {
     return keys.find(key => timingSafeEqual(key.hash, hash))
   }
 
-  function run(body: Uint8Array<ArrayBuffer>, key: Key): Promise<Uint8Array> {
+  function run(body: Uint8Array<ArrayBuffer>[], key: Key): Promise<Uint8Array> {
     clearTimeout(rest)
     const id = ++callCount
     const { company = '' } = context()
     return new Promise(finish => {
       calls.set(id, { context: key.context, finish })
       thread ??= openThread()
-      thread.postMessage({ kind: 'call', id, body, company }, [body.buffer])
+      thread.postMessage({ kind: 'call', id, body, company }, body.map(({ buffer }) => buffer))
     })
   }
 
@@ -129,7 +129,8 @@ export async function createArtifactService(options: Options) {
       }
       // Bytes arrive decoded, whatever length the server told.
       const headers = [...answer.headers].filter(([name]) => name !== 'content-encoding' && name !== 'set-cookie')
-      asking.postMessage({ kind: 'response', request: number, status, headers, body }, body ? [body] : [])
+      // What was sent goes back as well: each save would leave megabytes here, and clearing them away stops the window.
+      asking.postMessage({ kind: 'response', request: number, status, headers, body }, [body, sent].filter(part => part != null))
     } catch (error) {
       asking.postMessage({ kind: 'failed', request: number, failure: failureOf(error) })
     }
@@ -172,16 +173,16 @@ export async function createArtifactService(options: Options) {
 /** Of one length, whatever somebody sends. */
 const hashOf = (token: string) => createHash('sha256').update(token).digest()
 
-/** Reads to the end also what is too much, or the sender would never see the answer. */
-async function readBody(asked: IncomingMessage): Promise<Uint8Array<ArrayBuffer>> {
-  const size = Number(asked.headers['content-length'] ?? Number.NaN)
-  const isTaken = size <= LARGEST_CALL
-  // Filled piece by piece as they come: putting megabytes together at the end would keep the window waiting.
-  const body = new Uint8Array(isTaken ? size : 0)
-  let at = 0
-  for await (const chunk of asked as AsyncIterable<Buffer>) {
-    if (isTaken) body.set(chunk, at)
-    at += chunk.length
+/**
+ * In the pieces in which it came: putting megabytes together would keep the window waiting, and so would clearing them
+ * away. Reads to the end also what is too much, or the sender would never see the answer.
+ */
+async function readBody(asked: IncomingMessage): Promise<Uint8Array<ArrayBuffer>[]> {
+  const isTaken = Number(asked.headers['content-length'] ?? Number.NaN) <= LARGEST_CALL
+  const pieces: Uint8Array<ArrayBuffer>[] = []
+  for await (const piece of asked as AsyncIterable<Buffer<ArrayBuffer>>) {
+    // Only memory that belongs to nothing else can be handed over.
+    if (isTaken) pieces.push(piece.length === piece.buffer.byteLength ? piece : new Uint8Array(piece))
   }
-  return isTaken ? body : fail('Kallet er for stort: høyst 32 MiB.')
+  return isTaken ? pieces : fail('Kallet er for stort: høyst 32 MiB.')
 }

@@ -5,7 +5,7 @@ export type Failure = { message: string; [field: string]: unknown }
 
 /** To the thread: a call with the agent's own bytes, or the server's answer to a request. */
 export type ToThread =
-  | { kind: 'call'; id: number; body: Uint8Array; company: string }
+  | { kind: 'call'; id: number; body: Uint8Array[]; company: string }
   | { kind: 'response'; request: number; status: number; headers: [string, string][]; body: ReadableStream | null }
   | { kind: 'failed'; request: number; failure: Failure }
 
