@@ -14,6 +14,7 @@ import type { Measurement } from './measurement.ts'
 
 const AGENTS = 50
 const PORT = 9747
+const TURNS = 5
 
 export default async function measureAgents(): Promise<Measurement[]> {
   return [...(await measureClaims()), ...(await measureAdapters()), await measurePerson()]
@@ -98,17 +99,72 @@ async function measureAdapters(): Promise<Measurement[]> {
   ]
 }
 
-/** How soon the desktop process answers the window, while agents save large pages one after another. */
+type App = { page: Page; agents: { url: string; token: string }; stop(): Promise<void> }
+
+/**
+ * How soon the desktop process answers the window, while agents save large pages one after another. All of it shares one
+ * machine, the server too, and on some machines any busy neighbour makes a call wait. So the same saves also go through
+ * another app, and what this one adds by carrying them itself is the difference. The turns are short and alternate.
+ */
 async function measurePerson(): Promise<Measurement> {
   await ensureDisplay()
   const folder = mkdtempSync(join(tmpdir(), 'zelto-agents-'))
   const data = join(folder, 'workspace')
-  const profile = join(folder, 'app')
   const workspace = await startProgram('build/workspace.js', ['--data', data], {}, /listens on port/)
-  const args = [`--user-data-dir=${profile}`, `--remote-debugging-port=${PORT}`]
+  const apps: App[] = []
+  try {
+    for (const port of [PORT, PORT + 1]) apps.push(await openApp(folder, data, port))
+    const [own, other] = apps as [App, App]
+    let saves = 0
+    const save = async ({ agents: { url, token } }: App, agent: number) => {
+      const document = { title: `Stor ${agent}`, format: 'html', content: `<p>${'x'.repeat(3 * 2 ** 20)}` }
+      const call = { tool: 'artifacts_save', arguments: { document, idempotency_key: `stor-${agent}-${saves}-x` } }
+      const headers = { authorization: `Bearer ${token}` }
+      const answer = await fetch(url, { method: 'POST', headers, body: JSON.stringify(call) })
+      if (!(await answer.text()).startsWith('{"answer"')) throw new Error('The page was not saved')
+      saves += 1
+    }
+    const callWhileSaving = async (app: App | null) => {
+      let isOver = false
+      const agents = (app ? [1, 2] : []).map(async agent => {
+        while (!isOver) await save(app!, agent)
+      })
+      const time = await callOften(own.page)
+      isOver = true
+      await Promise.all(agents)
+      return time
+    }
+    for (const app of apps) await save(app, 0)
+    await callWhileSaving(null)
+    const times = { own: [] as number[], other: [] as number[], none: [] as number[] }
+    for (let turn = 0; turn < TURNS; turn += 1) {
+      times.own.push(await callWhileSaving(own))
+      times.other.push(await callWhileSaving(other))
+      times.none.push(await callWhileSaving(null))
+    }
+    const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!
+    const ratio = median(times.own) / median(times.other)
+    const machine = median(times.other) / median(times.none)
+    return {
+      what: 'a call of the window to the desktop process while two agents save pages of 3 MiB through it, beside one while they do so through another app',
+      value: `${ratio.toFixed(2)} (${saves} saved; those of the other app make it ${machine.toFixed(1)} times as long as none)`,
+      aim: 'at most 1.2',
+      reached: ratio <= 1.2,
+    }
+  } finally {
+    for (const app of apps) await app.stop()
+    await workspace.stop()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+  }
+}
+
+/** An app on a profile of its own, signed in, with its library open and agents connected. */
+async function openApp(folder: string, data: string, port: number): Promise<App> {
+  const profile = join(folder, `app-${port}`)
+  const args = [`--user-data-dir=${profile}`, `--remote-debugging-port=${port}`]
   const app = await startProgram('build/chromium.js', args, { ZELTO_WORKSPACE: data, HOME: folder })
   try {
-    const page = await connect()
+    const page = await connect(port)
     const [person] = JSON.parse(readFileSync(join(data, 'people.json'), 'utf8')) as [{ email: string; password: string }]
     await page.getByRole('button', { name: 'Flere innloggingsmåter' }).click()
     await page.getByRole('textbox', { name: 'E-post' }).fill(person.email)
@@ -117,42 +173,17 @@ async function measurePerson(): Promise<Measurement> {
     await page.getByLabel('Artifacts', { exact: true }).first().click()
     await page.getByRole('button', { name: 'Koble til Kiro' }).click()
     await page.getByText('Kiro er konfigurert').waitFor()
-    const { url, token } = JSON.parse(readFileSync(join(profile, 'artifact-agent.json'), 'utf8')) as Record<string, string>
-    let saves = 0
-    const save = async (agent: number) => {
-      const document = { title: `Stor ${agent}`, format: 'html', content: `<p>${'x'.repeat(3 * 2 ** 20)}` }
-      const call = { tool: 'artifacts_save', arguments: { document, idempotency_key: `stor-${agent}-${saves}-x` } }
-      const headers = { authorization: `Bearer ${token}` }
-      const answer = await fetch(url!, { method: 'POST', headers, body: JSON.stringify(call) })
-      if (!(await answer.text()).startsWith('{"answer"')) throw new Error('The page was not saved')
-      saves += 1
-    }
-    await save(0)
-    await callOften(page)
-    const alone = await callOften(page)
-    let isOver = false
-    const agents = [1, 2].map(async agent => {
-      while (!isOver) await save(agent)
-    })
-    const beside = await callOften(page)
-    isOver = true
-    await Promise.all(agents)
-    return {
-      what: 'a call of the window to the desktop process while two agents save pages of 3 MiB, beside one without them',
-      value: `${(beside / alone).toFixed(2)} (${saves} saved)`,
-      aim: 'at most 1.2',
-      reached: beside <= 1.2 * alone,
-    }
-  } finally {
+    const agents = JSON.parse(readFileSync(join(profile, 'artifact-agent.json'), 'utf8')) as App['agents']
+    return { page, agents, stop: () => app.stop() }
+  } catch (error) {
     await app.stop()
-    await workspace.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    throw error
   }
 }
 
-async function connect(): Promise<Page> {
+async function connect(port: number): Promise<Page> {
   for (let left = 200; ; left -= 1) {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${PORT}`).catch(() => null)
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null)
     const page = browser?.contexts()[0]?.pages()[0]
     if (page) return page
     if (!left) throw new Error("The app doesn't open")
@@ -160,12 +191,12 @@ async function connect(): Promise<Page> {
   }
 }
 
-/** The mean of eight seconds of calls, in milliseconds. */
+/** The mean of three seconds of calls, in milliseconds. */
 const callOften = (page: Page) => page.evaluate(async () => {
   const began = performance.now()
   let calls = 0
   let total = 0
-  while (performance.now() - began < 8000) {
+  while (performance.now() - began < 3000) {
     const start = performance.now()
     await window.zelto!.build()
     total += performance.now() - start
