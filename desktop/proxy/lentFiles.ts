@@ -44,13 +44,19 @@ export function createLentFiles() {
       try {
         const { mtimeMs, size } = await file.stat()
         if (size !== total || Math.abs(mtimeMs - lent.changedAt) > 1) throw new Error('The file has changed meanwhile')
-        // One for all parts: the server has a part when it answers.
-        const memory = new Uint8Array(to - from + 1)
+        // While the server takes one part, the next is read.
+        let [memory, spare] = [new Uint8Array(to - from + 1), new Uint8Array(to - from + 1)]
+        const read = (start: number) => file.read(memory, 0, Math.min(memory.length, total - start), start)
+        let reading = read(from)
         for (let start = from; ; ) {
-          const { bytesRead } = await file.read(memory, 0, Math.min(memory.length, total - start), start)
+          const { buffer, bytesRead } = await reading
           const end: number = start + bytesRead
+          ;[memory, spare] = [spare, memory]
+          reading = read(end)
+          // It matters only when its turn comes.
+          reading.catch(() => {})
           headers.set('content-range', `bytes ${start}-${end - 1}/${total}`)
-          const answer = await sendPart(headers, memory.subarray(0, bytesRead))
+          const answer = await sendPart(headers, buffer.subarray(0, bytesRead))
           if (!answer.ok) return answer
           const text = await answer.text()
           if (!hasReceived(text, end) || end === total || performance.now() > news) return new Response(text, answer)
