@@ -46,12 +46,14 @@ export function createLentFiles() {
         if (size !== total || Math.abs(mtimeMs - lent.changedAt) > 1) throw new Error('The file has changed meanwhile')
         // While the server takes one part, the next is read.
         let [memory, spare] = [new Uint8Array(to - from + 1), new Uint8Array(to - from + 1)]
-        const read = (start: number) => file.read(memory, 0, Math.min(memory.length, total - start), start)
+        const read = (start: number) => {
+          [memory, spare] = [spare, memory]
+          return file.read(memory, 0, Math.min(memory.length, total - start), start)
+        }
         let reading = read(from)
         for (let start = from; ; ) {
           const { buffer, bytesRead } = await reading
           const end: number = start + bytesRead
-          ;[memory, spare] = [spare, memory]
           reading = read(end)
           // It matters only when its turn comes.
           reading.catch(() => {})

@@ -29,6 +29,8 @@ const CONNECTION_HEADERS = [
   'transfer-encoding', 'upgrade',
 ]
 
+const PIECE = 256 * 1024
+
 /**
  * Sends requests with a jar's cookies and stores those of the answers, redirects included. It stands on undici's
  * `request`: its `fetch`, like Node's, keeps a whole upload in memory.
@@ -42,6 +44,8 @@ export function createTransport(hosts: HostMap): Send {
     const headers = new Headers(outgoing.headers)
     for (const name of CONNECTION_HEADERS) headers.delete(name)
     headers.set('accept-encoding', 'gzip, deflate, br')
+    const isLarge = body instanceof Uint8Array && body.length > PIECE
+    if (isLarge) headers.set('content-length', String(body.length))
     const cookies = jar.headerFor(url)
     if (cookies) headers.set('cookie', cookies)
 
@@ -49,7 +53,7 @@ export function createTransport(hosts: HostMap): Send {
       dispatcher,
       method: method as Dispatcher.HttpMethod,
       headers: Object.fromEntries(headers),
-      body: body instanceof ReadableStream ? Readable.fromWeb(body as never) : body,
+      body: body instanceof ReadableStream ? Readable.fromWeb(body as never) : isLarge ? Readable.from(piecesOf(body)) : body,
       signal,
     })
     const answerHeaders = Object.entries(answer.headers).flatMap(([name, value]) =>
@@ -64,6 +68,11 @@ export function createTransport(hosts: HostMap): Send {
       redirect: redirected(outgoing, answer.statusCode, answer.headers.location),
     }
   }
+}
+
+/** Else a large body would be encrypted to its end before the server gets the first of it. */
+function* piecesOf(body: Buffer): Generator<Buffer> {
+  for (let at = 0; at < body.length; at += PIECE) yield body.subarray(at, at + PIECE)
 }
 
 function connectorFor(hosts: HostMap): buildConnector.connector {
