@@ -1,6 +1,5 @@
 /** The app on an installed Chromium: puts the platform together and hands it to the desktop process. */
 import { join } from 'node:path'
-import { APP_ORIGIN } from '../common/bridge.ts'
 import { profileProblem, readLaunch } from '../desktop/launch.ts'
 import { version } from '../package.json'
 import { createPlatform } from './engine/platform.ts'
@@ -14,7 +13,6 @@ export async function startOnChromium(build: string): Promise<void> {
       argv: process.argv,
       version,
       isPackaged: false,
-      firstPage: process.env.ZELTO_CHAT_DEV_SERVER ? undefined : `${APP_ORIGIN}/index.html`,
       hosts: workspaceHosts(process.env.ZELTO_WORKSPACE),
       ensureDisplay,
       // Its packages are read while the engine starts.
