@@ -14,9 +14,11 @@ export function useEachFrame<State, Fields extends object>(
   const [fields, setFields] = useState(() => read(store.getState()))
   useEffect(() => {
     let frame = 0
+    let shown = fields
     const look = () => {
       const now = read(store.getState())
-      setFields(last => (shallow(last, now) ? last : now))
+      // Even a change to the same makes React draw once more later.
+      if (!shallow(shown, now)) setFields((shown = now))
     }
     const stop = store.subscribe(() => {
       frame ||= requestAnimationFrame(() => {
