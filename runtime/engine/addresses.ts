@@ -16,9 +16,6 @@ export interface Addresses {
   policyToEngine(policy: string): string
 }
 
-/** One address of a scheme of ours, as the engine knows it, also before that scheme is declared. */
-export const engineAddress = (address: string) => address.replace(/^([\w-]+):\/\/([\w.-]+)/, 'https://$2.$1.internal')
-
 export function createAddresses(): Addresses {
   const schemes: string[] = []
   const open = new Set<string>()

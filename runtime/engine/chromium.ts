@@ -12,8 +12,6 @@ export type BlankPage = {
   session: DevToolsSession
   targetId: string
   windowId: number
-  /** The address that it is about to show, as the engine knows it. */
-  opens?: string
   /** Closes the window without asking its page. */
   close(): Promise<unknown>
   /** Only for a page that shares nothing with the others. */
@@ -43,8 +41,6 @@ export type EngineOptions = {
   profile: string
   /** What a window is called until its page has named itself. */
   title: string
-  /** What the first window opens by itself; its server keeps it waiting until the window is prepared. */
-  firstPage?: string
   flags: string[]
   /** The page `targetId` was allowed to open a window, which would show `url`. It is gone already. */
   windowOpened(targetId: string, url: string): void
@@ -75,11 +71,10 @@ function isExecutable(file: string): boolean {
 }
 
 /**
- * Starts the engine with one window, which the first caller of `openPage` gets. All others open blank, because their
- * start scripts have to be in place before a page is loaded.
+ * Starts the engine with one blank window, which the first caller of `openPage` gets. Windows open blank because
+ * their start scripts have to be in place before a page is loaded.
  */
-export async function startEngine(options: EngineOptions): Promise<Engine> {
-  const { executable, profile, title, firstPage, flags, windowOpened } = options
+export async function startEngine({ executable, profile, title, flags, windowOpened }: EngineOptions): Promise<Engine> {
   const common = [...ENGINE_FLAGS, `--user-data-dir=${profile}`, `--disk-cache-dir=${profile}`]
   const markup = `<meta name="color-scheme" content="light dark"><title>${title}</title>`
   // The engine writes dates in its fields in its own language, which no switch changes.
@@ -89,7 +84,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   prepareProfile(profile)
   const browserProcess = spawn(
     executable,
-    [...common, ...flags, '--remote-debugging-pipe', '--keep-alive-for-test', `--app=${firstPage ?? blankAddress(1)}`],
+    [...common, ...flags, '--remote-debugging-pipe', '--keep-alive-for-test', `--app=${blankAddress(1)}`],
     { env: norwegian, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   )
   let complaints = ''
@@ -116,8 +111,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   })
 
   async function receivePage(session: DevToolsSession, { targetId, url, openerId, browserContextId = '' }: NewPage) {
-    const opens = url === firstPage ? url : undefined
-    const mark = opens ?? /^data:text\/html,.*(#\d+)$/.exec(url)?.[1] ?? browserContextId
+    const mark = /^data:text\/html,.*(#\d+)$/.exec(url)?.[1] ?? browserContextId
     const take = opened.get(mark)
     opened.delete(mark)
     if (!take) {
@@ -125,15 +119,14 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       if (!url.startsWith('devtools:')) await browser.send('Target.closeTarget', { targetId })
       return
     }
-    // The first one runs already, and its process is still starting.
-    if (!opens) await session.send('Runtime.runIfWaitingForDebugger')
+    await session.send('Runtime.runIfWaitingForDebugger')
     const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget')
-    take({ session, targetId, windowId, opens, close: () => browser.send('Target.closeTarget', { targetId }) })
+    take({ session, targetId, windowId, close: () => browser.send('Target.closeTarget', { targetId }) })
   }
 
-  const opening = awaitPage(firstPage ?? '#1')
+  const firstPage = awaitPage('#1')
   browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }).catch(() => {})
-  let spare: BlankPage | null = await opening
+  let spare: BlankPage | null = await firstPage
   let lastPage = 1
   const [{ product }, displays] = await Promise.all([
     browser.send<{ product: string }>('Browser.getVersion'),

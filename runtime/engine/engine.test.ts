@@ -34,7 +34,6 @@ const platform = createPlatform({
   version: '1.0.0',
   isPackaged: false,
   hosts: [],
-  firstPage: 'zelto://app/index.html',
   ensureDisplay,
   openSecureStorage: async () => noStorage,
   exit: exited,

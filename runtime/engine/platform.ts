@@ -13,7 +13,7 @@ import { busAddress } from '../machine/busAddress.ts'
 import type { Desktop } from '../machine/desktop.ts'
 import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
 import type { NetworkSessions } from '../network/sessions.ts'
-import { createAddresses, engineAddress } from './addresses.ts'
+import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
 import { CAPTURE_FLAGS, createCapturer } from './capture.ts'
 import { ENGINE_FLAGS, findEngine, startEngine, type Engine } from './chromium.ts'
@@ -41,8 +41,6 @@ export type PlatformWorld = {
   version: string
   isPackaged: boolean
   hosts: HostMap
-  /** The page that the first window will most likely show. The engine opens it by itself. */
-  firstPage?: string
   /** Makes sure that windows have a screen. */
   ensureDisplay(): Promise<void>
   openSecureStorage(profile: string): Promise<SecureStorage>
@@ -96,7 +94,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     const executable = findEngine(process.env)
     const port = debuggingPort(app)
     const [schemeServer] = await Promise.all([
-      startSchemeServer(addresses, schemeHandlers, world.firstPage),
+      startSchemeServer(addresses, schemeHandlers),
       world.ensureDisplay(),
       previousEngineEnded(join(profile, 'Engine')),
       port && debuggingPortIsFree(port),
@@ -106,7 +104,6 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       executable,
       profile: join(profile, 'Engine'),
       title: app.getName(),
-      firstPage: world.firstPage && engineAddress(world.firstPage),
       flags: [...networkFlags(schemeServer, world.hosts), ...runFlags(app)],
       windowOpened: (targetId, url) => windows.forEach(window => window.webContents.windowOpened(targetId, url)),
     })

@@ -30,8 +30,6 @@ export interface SchemeServer {
    * because the engine sends it no cookie of ours.
    */
   admit(origin: string): void
-  /** Answers the engine's request for the page that it opens by itself; until then, that waits. */
-  showFirstPage(): void
   /** The picture that the engine shows as the icon of the app's windows. */
   showIcon(file: string): void
   close(): void
@@ -39,20 +37,14 @@ export interface SchemeServer {
 
 export const PASS_HEADER = 'x-runtime-pass'
 
-/**
- * `handlers` has one for each scheme that is served; more may come at any time. `firstPage` is served without the pass,
- * which its window gets only while it waits: there must be nothing of a person's in it.
- */
+/** `handlers` has one for each scheme that is served; more may come at any time. */
 export async function startSchemeServer(
   addresses: Addresses,
   handlers: ReadonlyMap<string, SchemeHandler>,
-  firstPage?: string,
 ): Promise<SchemeServer> {
   const { key, certificate } = createCertificate()
   const pass = { name: '__Host-pass', value: randomBytes(32).toString('hex') }
   const admitted = new Set<string>()
-  let showFirstPage = () => {}
-  const firstPageMayShow = new Promise<void>(resolve => (showFirstPage = resolve))
   let icon: string | undefined
 
   // The default window of 64 KB makes an upload wait for each of its parts.
@@ -79,11 +71,9 @@ export async function startSchemeServer(
 
     const address = addresses.fromEngine(`https://${headers[':authority']}${headers[':path']}`)
     const scheme = address.slice(0, address.indexOf(':')).toLowerCase()
-    const isFirstPage = address === firstPage && headers[':method'] === 'GET'
-    if (isFirstPage) await firstPageMayShow
     const handler = handlers.get(scheme)
     // Foreign pages have hosts of their own, which get no cookie: their addresses can't be guessed.
-    if (!handler || !(isFirstPage || addresses.isOpen(scheme) || passes(headers))) {
+    if (!handler || !(addresses.isOpen(scheme) || passes(headers))) {
       stream.respond({ ':status': handler ? 403 : 404 }, { endStream: true })
       return
     }
@@ -167,7 +157,6 @@ export async function startSchemeServer(
     port: (server.address() as AddressInfo).port,
     keyHash: keyHash(certificate),
     pass,
-    showFirstPage,
     admit: origin => void admitted.add(origin),
     showIcon: file => void (icon = file),
     close: () => void server.close(),

@@ -270,13 +270,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
       void session.ended.then(() => reject(new Error(`The window was closed before it had loaded ${url}`)))
     })
     finished.catch(() => {})
-    const { opens } = await this.#page
-    // Whichever window comes first: nothing waits from now on.
-    this.#world.schemeServer.showFirstPage()
-    if (opens !== this.#world.addresses.toEngine(url) || this.getURL()) {
-      const { errorText } = await this.#navigate(session, url)
-      if (errorText) throw new Error(`${errorText} (${url})`)
-    }
+    const { errorText } = await this.#navigate(session, url)
+    if (errorText) throw new Error(`${errorText} (${url})`)
     await finished
   }
 
