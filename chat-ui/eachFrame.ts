@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { StoreApi } from 'zustand'
 import { shallow } from 'zustand/shallow'
@@ -12,13 +12,13 @@ export function useEachFrame<State, Fields extends object>(
   read: (state: State) => Fields,
 ): Fields {
   const [fields, setFields] = useState(() => read(store.getState()))
+  const shown = useRef(fields)
   useEffect(() => {
     let frame = 0
-    let shown = fields
     const look = () => {
       const now = read(store.getState())
       // Even a change to the same makes React draw once more later.
-      if (!shallow(shown, now)) setFields((shown = now))
+      if (!shallow(shown.current, now)) setFields((shown.current = now))
     }
     const stop = store.subscribe(() => {
       frame ||= requestAnimationFrame(() => {

@@ -28,6 +28,7 @@ export interface Engine {
   readonly version: string
   /** What the engine saw of the machine when it started. */
   readonly displays: Display[]
+  readonly prefersDark: boolean
   openPage(): Promise<BlankPage>
   /** Opens one with cookies and storage of its own, which go with it. */
   openPageApart(): Promise<BlankPage>
@@ -128,15 +129,17 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
   browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }).catch(() => {})
   let spare: BlankPage | null = await firstPage
   let lastPage = 1
-  const [{ product }, displays] = await Promise.all([
+  const [{ product }, displays, prefersDark] = await Promise.all([
     browser.send<{ product: string }>('Browser.getVersion'),
     readDisplays(spare.session),
+    readColorScheme(spare.session),
   ])
 
   return {
     browser,
     version: product.replace(/^\w+\//, 'Chromium '),
     displays,
+    prefersDark,
     async openPage() {
       if (spare) {
         const first = spare
@@ -200,6 +203,12 @@ async function readDisplays(session: DevToolsSession): Promise<Display[]> {
     .map(({ availLeft: x, availTop: y, availWidth: width, availHeight: height }) => ({
       workArea: { x, y, width, height },
     }))
+}
+
+async function readColorScheme(session: DevToolsSession): Promise<boolean> {
+  const expression = `matchMedia('(prefers-color-scheme: dark)').matches`
+  const { result } = await session.send<{ result: { value: boolean } }>('Runtime.evaluate', { expression })
+  return result.value
 }
 
 /** Says in one line why the engine ended, from what it wrote to its error output. */

@@ -282,9 +282,7 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
 
   function reportColorScheme() {
     const dark = matchMedia('(prefers-color-scheme: dark)')
-    const report = () => tell({ type: 'colorScheme', dark: dark.matches })
-    dark.addEventListener('change', report)
-    report()
+    dark.addEventListener('change', () => tell({ type: 'colorScheme', dark: dark.matches }))
   }
 
   function expose(name: string, value: object) {

@@ -115,6 +115,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       import('../network/sessions.ts'),
       import('../network/request.ts'),
     ])
+    theme.systemChanged(engine.prefersDark)
     return {
       engine,
       helper: loadHelper(engine.browser, join(profile, 'Engine', 'helper'), {

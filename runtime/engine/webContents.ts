@@ -278,14 +278,7 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   /** Makes the page see a light or a dark system; null shows it the real one. */
   showColorScheme(scheme: 'light' | 'dark' | null): void {
     const features = [{ name: 'prefers-color-scheme', value: scheme ?? '' }]
-    this.#attempt(async ({ session }) => {
-      await session.send('Emulation.setEmulatedMedia', { features })
-      if (scheme || !this.getURL()) return
-      // The page tells of changes alone, and the system may look as the page did.
-      const expression = `matchMedia('(prefers-color-scheme: dark)').matches`
-      const { result } = await session.send<Evaluation<boolean>>('Runtime.evaluate', { expression })
-      this.#world.colorSchemeChanged(result.value)
-    })
+    this.#attempt(({ session }) => session.send('Emulation.setEmulatedMedia', { features }))
   }
 
   #navigate(session: DevToolsSession, url: string): Promise<{ errorText?: string }> {
