@@ -1,10 +1,10 @@
-import { spawn } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { startProgram, type Program } from '../e2e/support/programs.ts'
+import { startProgram } from '../e2e/support/programs.ts'
 import { ENGINE_FLAGS, findEngine } from '../runtime/engine/chromium.ts'
 import { ensureDisplay } from '../runtime/machine/display.ts'
 import type { Measurement } from './measurement.ts'
@@ -18,17 +18,16 @@ export default async function measure(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'zelto-start-'))
   const data = join(folder, 'workspace')
   const workspace = await startProgram('build/workspace.js', ['--data', data], {}, /listens on port/)
-  const startApp = () =>
-    startProgram('build/chromium.js', [`--user-data-dir=${join(folder, 'app')}`, `--remote-debugging-port=${PORT}`], {
-      ZELTO_WORKSPACE: data,
-    })
+  const startApp = () => start(process.execPath, ['build/chromium.js', `--user-data-dir=${join(folder, 'app')}`], data)
+  const startBlank = () =>
+    start(findEngine(process.env), [...ENGINE_FLAGS, `--user-data-dir=${join(folder, 'blank')}`, '--app=data:text/html,Tom side'])
   try {
     await timeTo(startApp, page => signIn(page, data))
     const app: number[] = []
     const blank: number[] = []
     for (let run = 0; run < RUNS; run++) {
       app.push(await timeTo(startApp, rows))
-      blank.push(await timeTo(() => startEngine(join(folder, 'blank')), text))
+      blank.push(await timeTo(startBlank, text))
     }
     const [ours, floor] = [median(app), median(blank)]
     return [
@@ -49,14 +48,15 @@ export default async function measure(): Promise<Measurement[]> {
 const rows = (page: Page) => page.waitForFunction(() => document.querySelector('[role=list][aria-label="Samtaler"] button'))
 const text = (page: Page) => page.waitForFunction(() => document.body?.textContent === 'Tom side')
 
-async function timeTo(start: () => Promise<Program>, isThere: (page: Page) => Promise<unknown>): Promise<number> {
+async function timeTo(start: () => ChildProcess, isThere: (page: Page) => Promise<unknown>): Promise<number> {
   const began = performance.now()
-  const program = await start()
+  const program = start()
   const page = await connect()
   await isThere(page)
   const took = performance.now() - began
   await page.context().browser()!.close()
-  await program.stop()
+  program.kill()
+  await once(program, 'exit')
   return took
 }
 
@@ -82,21 +82,8 @@ async function signIn(page: Page, data: string): Promise<void> {
   await page.waitForTimeout(2000)
 }
 
-async function startEngine(profile: string): Promise<Program> {
-  const child = spawn(
-    findEngine(process.env),
-    [...ENGINE_FLAGS, `--user-data-dir=${profile}`, `--remote-debugging-port=${PORT}`, '--app=data:text/html,Tom side'],
-    { stdio: 'ignore' },
-  )
-  const ended = once(child, 'exit')
-  return {
-    output: () => '',
-    ended,
-    async stop() {
-      child.kill()
-      await ended
-    },
-  }
-}
+/** Nothing else is switched on than when a person starts it. */
+const start = (file: string, args: string[], workspace = '') =>
+  spawn(file, [...args, `--remote-debugging-port=${PORT}`], { env: { ...process.env, ZELTO_WORKSPACE: workspace }, stdio: 'ignore' })
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!

@@ -71,8 +71,12 @@ export function bridgeKeyStorage(): KeyStorage {
 export const lendFile: LendFile = async file => {
   const bridge = getDesktopBridge()
   if (!bridge || !(file instanceof File)) return null
-  const token = await bridge.lendFile(file, file.lastModified).catch(() => null)
-  return token ? { token, takeBack: () => void bridge.takeFileBack(token) } : null
+  try {
+    const token = await bridge.lendFile(file, file.lastModified)
+    return token ? { token, takeBack: () => void bridge.takeFileBack(token) } : null
+  } catch {
+    return null
+  }
 }
 
 export function reportCrash(error: Error, componentStack: string): void {
