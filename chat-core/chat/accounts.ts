@@ -4,6 +4,7 @@ import { proxiedAccountId } from '../api/client.ts'
 import { refreshAppLogin } from '../api/signIn.ts'
 import { getInbox } from '../api/teamChat.ts'
 import type { SavedSession, Session } from '../api/types.ts'
+import { sleep } from '../clock.ts'
 import { sameAccount } from './accountChange.ts'
 import type { Drafts } from './drafts.ts'
 import type { Events } from './events.ts'
@@ -14,6 +15,8 @@ import type { ThreadPart } from './thread.ts'
 import type { ChatCore, GetChat, SetChat } from './world.ts'
 
 const RECOVERY_PAUSE_MS = 60_000
+/** A slow disk holds up the window no longer. */
+const LONGEST_START_MS = 500
 
 type Parts = { lists: Lists; thread: ThreadPart; outbox: Outbox; events: Events; drafts: Drafts }
 
@@ -61,8 +64,15 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     })
     const filled = fill()
     // Whoever has waited for this may want a conversation at once, and that waits for the cached rows.
-    set({ status: 'ready' })
+    if (get().status === 'starting') void openWithList()
+    else set({ status: 'ready' })
     return filled
+  }
+
+  /** At the app's start the cached list comes with the first frame: drawing anything before would hold up its reading. */
+  async function openWithList(): Promise<void> {
+    await Promise.race([lists.whenFilled(), sleep(clock, LONGEST_START_MS)])
+    if (get().status === 'starting') set({ status: 'ready' })
   }
 
   async function fill(): Promise<void> {

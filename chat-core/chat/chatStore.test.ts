@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { memorySessionStorage } from '../api/accounts.ts'
 import { createChatCache } from '../storage/chatCache.ts'
+import { createChatStore } from './chatStore.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { eventually, withWorkspace } from './testing/office.ts'
 
@@ -41,6 +43,23 @@ test('without a network the app starts with its companies, rows and newest messa
   expect(second.getState()).toMatchObject({ companies, stale: true, offline: true, error: null })
   expect(bodies(second)).toEqual(bodies(second).filter(Boolean))
   expect(bodies(second).length).toBeGreaterThan(3)
+})
+
+test('the first thing that the started app shows is the list of last time', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const first = await office.signIn(INGRID, { cache })
+  await eventually(async () => expect(await cache.loadSnapshot(first.getState().session)).not.toBeNull())
+  const storage = memorySessionStorage()
+  await storage.save({ version: 2, accounts: [first.getState().session!], active: 0 })
+  const { conversations } = first.getState()
+  first.getState().close()
+
+  const second = createChatStore({ cache, fetch: createWire(office.workspace, INGRID).fetch })
+  const shown: number[] = []
+  second.subscribe(({ status, conversations }) => void (status === 'ready' && shown.push(conversations.length)))
+  await second.getState().attach(storage)
+  second.getState().close()
+  expect(shown[0]).toBe(conversations.length)
 })
 
 test('an answer without news changes nothing that a screen draws', async () => {
