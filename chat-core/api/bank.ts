@@ -1,7 +1,7 @@
 /** The server calls of a company's bank. */
 import { isRecord } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
-import { noWhenRefused, type ApiClient } from './client.ts'
+import { inCompany, noWhenRefused, type ApiClient } from './client.ts'
 
 /** Sums come as numbers or as texts. */
 export type Sum = number | string | null
@@ -80,7 +80,6 @@ export type PaymentApproval = {
   sca?: { url?: unknown } | null
 }
 
-/** Any failure is a no. */
 export async function probeBank(client: ApiClient, company: string): Promise<boolean> {
   return fetchBankStatus(client, company).catch(noWhenRefused)
 }
@@ -143,8 +142,7 @@ export async function getPaymentApproval(client: ApiClient, company: string, app
 }
 
 function call(client: ApiClient, company: string) {
-  if (!company) throw new Error('Mangler selskap for banken.')
-  const scoped = client.forCompany(company)
+  const scoped = inCompany(client, company, 'Mangler selskap for banken.')
   type Answer = Record<string, unknown> | null
   return {
     get: (path: string, query = {}) => scoped.get<Answer>(`/api/zelto-pay${path}`, { query: { company, ...query } }),

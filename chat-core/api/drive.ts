@@ -420,8 +420,10 @@ export async function startUploadSession(
   return upload(await client.post(path`/spaces/${spaceId}/uploads`, body, { headers, signal }))
 }
 
-/** `start`: where the chunk begins in the file of `total` bytes. Answers how many bytes the server has. */
-/** `lent` names the file where the desktop process reads the chunk itself; it may then send further ones at once. */
+/**
+ * `start`: where the chunk begins in the file of `total` bytes. `lent` names the file where the desktop process reads the
+ * chunk itself; it may then send further ones at once. Answers how many bytes the server has.
+ */
 export async function putUploadChunk(
   client: ApiClient,
   uploadId: string,

@@ -28,7 +28,7 @@ export function BankAccountDetail() {
       <ScrollArea className={styles.scroller} label="Kontoen">
         {account && <AccountFacts account={account} now={now} />}
         <SectionLabel label="Bevegelser" />
-        <ErrorLine text={error} />
+        <ErrorLine inset text={error} />
         {entries.length === 0 && !error && (
           <EmptyText loading={loading} text="Ingen posteringer i perioden banken har svart for." />
         )}
