@@ -17,8 +17,10 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
-          globalSetup: 'e2e/setup.ts',
+          setupFiles: 'e2e/setup.ts',
           testTimeout: 240_000,
+          // As long as everything else in these tests waits for the page.
+          expect: { poll: { timeout: 60_000 } },
           // Where nobody is there to look, a hiccup of the engine gets a second chance; its picture and log stay.
           retry: process.env.CI ? 1 : 0,
           hookTimeout: 60_000,

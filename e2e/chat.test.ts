@@ -41,6 +41,7 @@ test('a message written just before quitting is sent once, at the next start', a
   await openConversation(again.page, ola!.name)
   // The list tells what the server has.
   await row(again.page, ola!.name).getByText(`Du: ${text}`).waitFor()
+  await message(again.page, text).first().waitFor()
   expect(await message(again.page, text).count()).toBe(1)
 })
 

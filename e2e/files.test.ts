@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import { LENT_FILE } from '../common/bridge.ts'
 import { fault, people, signIn, test } from './support/app.ts'
 import { chooseOnDisk, message, openConversation, press } from './support/page.ts'
@@ -32,11 +32,8 @@ test('a document is opened from its card, and others are brought, moved, trashed
   await page.getByText('3 av 3').waitFor()
 
   // With the pointer into the folder, with keys into the trash and back.
-  await vi.waitFor(async () => {
-    // The rows may change places under the pointer: the list is sorted by time, and all three have just come.
-    await file('Uke 1.txt').dragTo(file('Åpne mappen Vakter'), { timeout: 5000 })
-    await page.getByText('Ett dokument flyttet').waitFor({ timeout: 10_000 })
-  }, 60_000)
+  await file('Uke 1.txt').dragTo(file('Åpne mappen Vakter'))
+  await page.getByText('Ett dokument flyttet').waitFor()
   await file('Uke 2.txt').click()
   await file('Uke 3.txt').click({ modifiers: ['ControlOrMeta'] })
   await page.keyboard.press('Control+Backspace')

@@ -1,4 +1,4 @@
 import { ensureDisplay } from '../runtime/machine/display.ts'
 
-/** One display for all tests; each has a workspace and profiles of its own. */
-export default ensureDisplay
+/** A display for each test file: on a shared one, another test's window that opens or closes breaks a drag. */
+await ensureDisplay()

@@ -125,8 +125,12 @@ export async function embeddedPage(app: App, address: string): Promise<Page> {
 /** The engine that runs on this folder of the app's profile. */
 async function otherEngine({ profile, log }: App, folder: string): Promise<Browser> {
   const address = join(profile, folder, 'DevToolsActivePort')
-  await vi.waitFor(() => readFileSync(address), 30_000)
-  return connect(Number(readFileSync(address, 'utf8').split('\n')[0]), log)
+  // The engine makes the file first and writes the port into it afterwards.
+  const port = await vi.waitFor(() => {
+    const [line] = readFileSync(address, 'utf8').split('\n')
+    return line ? Number(line) : Promise.reject(new Error(`${address} is still empty`))
+  }, 30_000)
+  return connect(port, log)
 }
 
 /** The folder into which an app of a test downloads. */
