@@ -54,6 +54,15 @@ export const newKeyRing = (deviceName: string, platform: string): KeyRing => ({
   logHead: null,
 })
 
+/**
+ * The same account here as a new device. Its texts stay, and so does the local key, which has sealed the unsent ones;
+ * sessions end, since they are with the former device.
+ */
+export function withNewKeys(ring: KeyRing): KeyRing {
+  const { deviceName, platform, localKey } = ring.identity
+  return { ...ring, identity: { ...createDeviceIdentity(deviceName, platform), localKey }, sessions: new Map() }
+}
+
 /** The saved form, which backups hold too: other clients read it. */
 export function writeKeyRing(ring: KeyRing): string {
   const { identity, sessions, peers, records, conversations, events, logHead } = ring

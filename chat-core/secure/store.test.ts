@@ -189,6 +189,44 @@ test('a revoked device is left out, and this one forgets everything', async () =
   expect(jonas.secure().ready).toBe(false)
 })
 
+test('a withdrawn device comes back as a new one, with the texts it has', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const old = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await ingrid.say(ref, 'Til begge')
+  await old.read(ref)
+  const unsent = old.secure().sealUnsent('kladd')!
+  const idOf = ({ store }: Device) => store.getState().identity!.deviceId
+  const restart = async (device: Device) => {
+    await device.store.getState().detach()
+    return openDevice(workspace, JONAS, { storage: device.storage })
+  }
+  const withdrawn = idOf(old)
+  await jonas.store.getState().revoke(jonas.client, withdrawn)
+
+  // Whoever can't learn whether it was withdrawn doesn't publish, and keeps its keys.
+  workspace.faults.add({ path: '/keys/devices', method: 'GET', status: 500, times: 1 })
+  const asked = await restart(old)
+  expect(idOf(asked)).toBe(withdrawn)
+  await ingrid.say(ref, 'Til den ene')
+  expect(await asked.read(ref)).toEqual(['Til begge', null])
+
+  const back = await restart(asked)
+  const renewed = idOf(back)
+  expect(renewed).not.toBe(withdrawn)
+  expect(back.secure().openUnsent(unsent)).toBe('kladd')
+  await ingrid.say(ref, 'Til den nye')
+  expect(await back.read(ref)).toEqual(['Til begge', null, 'Til den nye'])
+  await back.say(ref, 'Her er jeg')
+  expect((await ingrid.read(ref)).at(-1)).toBe('Her er jeg')
+  expect(eventKinds(ingrid, JONAS)).toEqual(['device_removed', 'new_device'])
+
+  // A directory that has lost all my devices gets the same ones again.
+  for (const device of [jonas, back]) workspace.core.db.run('DELETE FROM devices WHERE device_id = ?', idOf(device))
+  expect(idOf(await restart(back))).toBe(renewed)
+})
+
 test('wrong keys of one device stop only those who would write to it, and are not asked for at every try', async () => {
   const ingrid = await openDevice(workspace, INGRID)
   const jonas = await openDevice(workspace, JONAS)

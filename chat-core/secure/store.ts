@@ -9,9 +9,17 @@ import { withoutKeys, type SecureAccount, type SecureEngine } from './engine.ts'
 import type { DeviceIdentity } from './identity.ts'
 import { openKeyFile, type KeyFile, type KeyStorage } from './keyFile.ts'
 import { followLog, type LogStatus } from './keyLog.ts'
-import { newKeyRing, personKey, readKeyRing, savedVersion, type KeyRing, type SecurityEvent } from './keyRing.ts'
+import {
+  newKeyRing,
+  personKey,
+  readKeyRing,
+  savedVersion,
+  withNewKeys,
+  type KeyRing,
+  type SecurityEvent,
+} from './keyRing.ts'
 import { ensurePeers } from './peers.ts'
-import { publishKeys } from './publishing.ts'
+import { publishKeys, wasWithdrawn } from './publishing.ts'
 import { safetyNumberOf, type SafetyNumber } from './safetyNumber.ts'
 import { createSecureAccount } from './secureAccount.ts'
 
@@ -42,7 +50,10 @@ export type SecureActions = {
   attach(storage: KeyStorage, account: AttachedAccount): Promise<void>
   /** Resolves when the last changes are saved. */
   detach(): Promise<void>
-  /** Tells the key directory of this device. Answers whether that worked. */
+  /**
+   * Tells the key directory of this device. One that was withdrawn doesn't come back: it takes new keys first, and others
+   * see a new device. Answers whether that worked.
+   */
   publish(client: ApiClient): Promise<boolean>
   /** Asks for somebody's devices, and for my own, since the safety number needs both. */
   ensurePeers(client: ApiClient, email: string, afterSeq: number): Promise<PeerDevice[]>
@@ -136,6 +147,14 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
       return entered
     }
 
+    /** Goes on with other keys of the same account. Resolves when they are saved. */
+    async function changeKeys({ id, file }: Account, ring: KeyRing): Promise<Account> {
+      file.replace(ring)
+      const changed = enter(id, ring, file)
+      await file.save()
+      return changed
+    }
+
     /** Closes the loaded keys, if any, and clears everything that screens saw of them. */
     function leave(finish: (file: KeyFile) => Promise<void>): Promise<void> {
       const file = account?.file
@@ -209,7 +228,10 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
 
       async publish(client) {
         try {
-          const current = loaded()
+          let current = loaded()
+          if (await wasWithdrawn(current, current.bind(client))) {
+            current = await changeKeys(current, withNewKeys(current.ring))
+          }
           await current.stay(publishKeys(current, current.bind(client)))
           set({ identity: summaryOf(current.ring) })
           return true
@@ -268,10 +290,7 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
         const current = loaded()
         const backedUp = await current.stay(fetchBackup(current.bind(client), passphrase))
         if (typeof backedUp === 'string') return backedUp
-        const ring = takeOver(backedUp, current.ring)
-        current.file.replace(ring)
-        enter(current.id, ring, current.file)
-        await current.file.save()
+        await changeKeys(current, takeOver(backedUp, current.ring))
         await get().publish(client)
         return 'restored'
       },
