@@ -89,6 +89,13 @@ test('an answer from before a change brings nothing back, and rows return only t
   expect(subjects(mail)).toEqual([HOTEL])
   await mail.getState().setFolder('inbox')
   expect(subjects(mail)).toEqual([MILL, HOTEL])
+
+  await mail.getState().act([findThread(mail, 'rugmel')], 'trash')
+  const restore = mail.getState().notice!.undo!
+  await mail.getState().setFolder('trash')
+  expect(subjects(mail)).toContain(MILL)
+  await restore()
+  expect(subjects(mail)).not.toContain(MILL)
 })
 
 test('when the chosen mailbox is gone, the mail of all of them shows', async () => {

@@ -69,7 +69,10 @@ export function createThreads(world: MailWorld): ThreadActions {
         set({ ...counted(get(), threads, some => -changeOf(some)), notice: null })
         if (!leaves) set({ threads: changed(threads, inverseAction[action]) })
         else if (listOf(get()) === list) set({ threads: putBack(get().threads, places) })
-        await tell(inverseAction[action])
+        const told = tell(inverseAction[action])
+        // The list that is shown by now may have them, too, as the bin has what was deleted.
+        if (listOf(get()) !== list) await get().refresh()
+        await told
       }
 
       const message = mailActionNotice(action, threads.length)
