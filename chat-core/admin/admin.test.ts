@@ -98,6 +98,12 @@ test('a stored rule shows, whatever becomes of the reading after it, and one tha
   expect(own()['/salg/tilbud']).toBe('deny')
   expect(admin.getState()).toMatchObject({ saving: false, rulesError: 'Kunne ikke lagre.' })
 
+  // The answer got lost, and the page is open all the same.
+  faults.add({ path: '/pages/rules', method: 'PUT', cut: true, times: 1 })
+  await setPage('/salg/tilbud', 'allow')
+  expect(own()['/salg/tilbud']).toBe('allow')
+  expect(admin.getState()).toMatchObject({ saving: false, rulesError: 'Fikk ikke svar fra Zelto.' })
+
   // Two at once: the slower first one neither undoes the second nor is undone by it.
   faults.add({ path: '/pages/rules', method: 'PUT', delay: 50, times: 1 })
   await Promise.all([setPage('/salg/tilbud', null), setPage('/økonomi/lønn', null), setRestricted(true)])

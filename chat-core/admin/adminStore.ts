@@ -98,7 +98,9 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
         if (mine === reading) set(state => ({ rules: state.rules ? keepSame(state.rules, rules) : rules, loadingRules: false }))
       } catch (failure) {
         if (mine !== reading) return
-        set({ loadingRules: false, rulesError: adminErrorText(failure, 'Kunne ikke hente sidetilgangen.') })
+        const text = adminErrorText(failure, 'Kunne ikke hente sidetilgangen.')
+        // What became of a change says more.
+        set(({ rulesError }) => ({ loadingRules: false, rulesError: rulesError ?? text }))
       }
     }
 
@@ -113,6 +115,7 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
       const run = async () => {
         try {
           await putPageRules(api, company, subjectOf(email), change)
+          if (isShown()) set(({ rules }) => ({ rules: rules && withPageRules(rules, change) }))
         } catch (failure) {
           const text = adminErrorText(failure, 'Kunne ikke lagre.')
           if (isShown()) set({ rulesError: text })
@@ -120,11 +123,9 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
             const about = `Sidetilgangen til ${displayNameFromEmail(email)} ble ikke lagret.`
             notices.getState().show({ key: 'page-access', text: `${about} ${text}`, tone: 'error', retrying: false })
           }
-          return
         }
-        if (!isShown()) return
-        set(({ rules }) => ({ rules: rules && withPageRules(rules, change) }))
-        await readRules(company, email, api)
+        // Also after a failure: the answer alone may have got lost.
+        if (isShown()) await readRules(company, email, api)
       }
       saves = saves.then(run)
       await saves

@@ -100,6 +100,25 @@ test('once the server took the grant it is shared, whatever the next call says',
   expect(vault().saveError).toBe('Du kan bare dele med kolleger som har tilgang hit.')
 })
 
+test('after a lost answer the vault shows who has access, and that no answer came', async () => {
+  const { vault } = await openVault()
+  await vault().refresh()
+  await vault().open('kortterminal')
+  const grantees = () => vault().active!.shares.map(one => one.grantee_email)
+  const loseAnswer = () => office.workspace.faults.add({ path: '/secrets/kortterminal/', method: 'POST', cut: true, times: 1 })
+  loseAnswer()
+  expect(await vault().share(JONAS, 'view')).toBe(false)
+  await eventually(() => expect(grantees()).toContain(JONAS))
+  loseAnswer()
+  expect(await vault().unshare(JONAS)).toBe(false)
+  await eventually(() => expect(grantees()).not.toContain(JONAS))
+  loseAnswer()
+  expect(await vault().setStatus('disabled')).toBe(false)
+  await eventually(() => expect(vault().active!.secret.status).toBe('disabled'))
+  expect(names(vault().secrets)).not.toContain('Kortterminalen i butikken')
+  expect(vault().saveError).toBe('Fikk ikke svar fra Zelto. Prøv igjen.')
+})
+
 test('a new entry whose answer got lost is in the list, and its person hears of that', async () => {
   const { vault } = await openVault()
   office.workspace.faults.add({ path: '/vault/secrets', method: 'POST', cut: true, times: 1 })
