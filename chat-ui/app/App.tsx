@@ -89,7 +89,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
   useTabGuard(navigation)
   useDestinations(navigation)
   const active = useAppActive()
-  useWakeUp(active)
+  useWakeUp()
   const inMeeting = useInMeeting()
   useChatPolling(active, showsChats && !inMeeting)
   useMailPolling(active, tab === 'inbox')

@@ -1,25 +1,21 @@
 /** What the signed-in app does beside its screens, such as keeping them fresh while somebody looks at them. */
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect } from 'react'
 import { useStore } from 'zustand'
 import { accountId } from '../../common/account.ts'
 import { mailPageSize } from '../../chat-core/api/mail.ts'
 import { followPages } from '../../chat-core/assistant/context.ts'
 import { visibleNewsCompanies } from '../../chat-core/feed/selection.ts'
 import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
-import { useInterval } from '../shell/activity.ts'
+import { useComeBack, useInterval } from '../shell/activity.ts'
 import { useChat, useStores } from '../stores.tsx'
 
 /** Fetches what may have been missed whenever somebody comes back to the window. */
-export function useWakeUp(active: boolean): void {
+export function useWakeUp(): void {
   const { manifests, messageActions } = useStores()
-  const wasActive = useRef(active)
-  useEffect(() => {
-    if (active && !wasActive.current) {
-      void messageActions.resumeChat()
-      void manifests.getState().load()
-    }
-    wasActive.current = active
-  }, [active, manifests, messageActions])
+  useComeBack(() => {
+    void messageActions.resumeChat()
+    void manifests.getState().load()
+  })
 }
 
 /** How often the server is asked beside the event stream, in milliseconds. */

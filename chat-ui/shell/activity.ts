@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
 
 /** Whether somebody looks: the window is visible and has the focus. */
 export const useAppActive = () => useSyncExternalStore(onActivity, isActive)
@@ -14,6 +14,17 @@ function onActivity(changed: () => void): () => void {
     window.removeEventListener('blur', changed)
     document.removeEventListener('visibilitychange', changed)
   }
+}
+
+/** Runs it whenever somebody comes back to the window. */
+export function useComeBack(run: () => void): void {
+  const isLookedAt = useAppActive()
+  const comeBack = useEffectEvent(run)
+  const was = useRef(isLookedAt)
+  useEffect(() => {
+    if (isLookedAt && !was.current) comeBack()
+    was.current = isLookedAt
+  }, [isLookedAt])
 }
 
 /** Runs it again and again while `running`. */

@@ -1,11 +1,11 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import type { SlackConversation } from '../../chat-core/api/slack.ts'
 import { slackTickInterval } from '../../chat-core/slack/slackStore.ts'
 import { slackKindLabel, slackKinds, slackTitle } from '../../chat-core/slack/texts.ts'
 import {
   EmptyText, ErrorLine, ListScreen, PillButton, Pressable, Row, ScrollArea, SectionHeader, StatusPill, Text,
 } from '../kit/index.ts'
-import { useAppActive, useInterval } from '../shell/activity.ts'
+import { useAppActive, useComeBack, useInterval } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useSlack, useStores } from '../stores.tsx'
@@ -49,14 +49,9 @@ function useFreshSlack(): void {
   useEffect(() => void loadNow(), [client, adoption])
 
   // The access is allowed in the browser. Whoever comes back from there sees what came of it.
-  const comeBack = useEffectEvent(() => {
+  useComeBack(() => {
     if (!isConnected) void load()
   })
-  const wasActive = useRef(isActive)
-  useEffect(() => {
-    if (isActive && !wasActive.current) comeBack()
-    wasActive.current = isActive
-  }, [isActive])
   useInterval(isActive && isConnected, slackTickInterval, () => void slack.getState().tick())
   useReload(load)
 }

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { voucherPollMs } from '../../chat-core/vouchers/voucherStore.ts'
 import { ListScreen, Middle, Over, Spinner, useKeys, useWindowSize } from '../kit/index.ts'
-import { useAppActive, useInterval } from '../shell/activity.ts'
+import { useAppActive, useComeBack, useInterval } from '../shell/activity.ts'
 import { useCompanyChoice } from '../shell/companyChoice.ts'
 import { useReload } from '../shell/reload.ts'
 import { useChat, useStores, useVouchers } from '../stores.tsx'
@@ -26,6 +26,8 @@ export function VoucherScreen() {
   const { close, keepFresh, refresh, show } = vouchers.getState()
   useEffect(() => void show(company), [show, company, adoption])
   useInterval(company !== '' && isActive, voucherPollMs, keepFresh)
+  // Vouchers are corrected on the web, and whoever comes back from there wants to go on with theirs.
+  useComeBack(keepFresh)
   useReload(() => refresh())
   useKeys({ Escape: close }, { active: openDoc !== null })
   useFirstVoucher(columns > 1)
