@@ -4,7 +4,7 @@ import { Virtualizer } from 'virtua'
 import { cardColumns, filterLibraryItems } from '../../chat-core/artifacts/browsing.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
 import { libraryErrorPlacement, selectedFolder } from '../../chat-core/artifacts/state.ts'
-import { EmptyText, ScrollArea, useHeight, useWindowSize, walkRows } from '../kit/index.ts'
+import { EmptyText, ScrollArea, useHeight, useStill, useWindowSize, walkRows } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import { ArtifactCard } from './ArtifactCard.tsx'
@@ -20,7 +20,7 @@ const firstLine = [0]
 export function LibraryList() {
   const { artifacts } = useStores()
   const [query, setQuery] = useState('')
-  const items = useArtifacts(state => state.items)
+  const items = useStill(useArtifacts(state => state.items))
   const hasSeveralRooms = useArtifacts(state => state.sources.length > 1)
   const { archived, pinned, product, view } = useArtifacts(state => state.preferences)
   const folderId = useArtifacts(selectedFolder)?.folder.folder_id

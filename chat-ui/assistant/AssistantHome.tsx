@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import type { AssistantConversation } from '../../chat-core/api/assistant.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import {
-  FloatingButton, IconTile, Middle, Pressable, ScrollArea, SectionHeader, Spinner, Text, walkRows,
+  FloatingButton, IconTile, Middle, Pressable, ScrollArea, SectionHeader, Spinner, Text, useStill, walkRows,
 } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
@@ -17,7 +17,7 @@ const suggestions = ['Hjelp meg å prioritere dagens arbeid', 'Hjelp meg å føl
 /** Where conversations with the assistant begin, and where the earlier ones are found. */
 export function AssistantHome() {
   const { assistant } = useStores()
-  const conversations = useAssistant(state => state.conversations)
+  const conversations = useStill(useAssistant(state => state.conversations))
   const company = useAssistant(state => state.context.client)
   const isActive = useAppActive()
   useReload(() => assistant.getState().refresh())

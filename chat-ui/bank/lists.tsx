@@ -2,7 +2,7 @@ import { useMemo, type RefObject } from 'react'
 import { Virtualizer } from 'virtua'
 import type { BankAccount } from '../../chat-core/api/bank.ts'
 import { isPaymentApprovable } from '../../chat-core/bank/payments.ts'
-import { EmptyText, SectionLabel } from '../kit/index.ts'
+import { EmptyText, SectionLabel, useStill } from '../kit/index.ts'
 import { useBank } from '../stores.tsx'
 import { useMinute } from '../useToday.ts'
 import { BankAccountRow, BankEntryRow, BankPaymentRow, entryRowHeight } from './rows.tsx'
@@ -16,7 +16,7 @@ export function BankAccountList() {
 }
 
 export function BankEntryList({ scroller }: { scroller: RefObject<HTMLElement | null> }) {
-  const entries = useBank(state => state.summary?.entries) ?? []
+  const entries = useStill(useBank(state => state.summary?.entries)) ?? []
   const loading = useBank(state => state.loading)
   const accountOf = useAccounts()
   if (entries.length === 0) return <EmptyText loading={loading} text="Ingen posteringer i speilet." />
@@ -35,7 +35,7 @@ export function BankEntryList({ scroller }: { scroller: RefObject<HTMLElement | 
 }
 
 export function BankPaymentList() {
-  const payments = useBank(state => state.summary?.payments) ?? []
+  const payments = useStill(useBank(state => state.summary?.payments)) ?? []
   const loading = useBank(state => state.loading)
   if (payments.length === 0) {
     const text = 'Ingen betalinger er opprettet for dette selskapet. Betalinger opprettes i Zelto Pay på nett.'

@@ -7,7 +7,7 @@ import {
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import {
   EmptyText, Middle, PillButton, Pressable, PrimaryPillButton, Row, ScrollArea, SectionHeader, Spinner, StatusPill,
-  Text, walkRows,
+  Text, useStill, walkRows,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
@@ -17,7 +17,7 @@ import { uploadHint, UploadResult, usePickAndUpload } from './uploads.tsx'
 
 export function InboxList() {
   const { documentInbox } = useStores()
-  const rows = useInbox(state => state.rows)
+  const rows = useStill(useInbox(state => state.rows))
   const offset = useInbox(state => state.offset)
   const isLoading = useInbox(state => state.loading)
   const hasMore = useInbox(state => state.hasMore)

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, type RefObject } from 'react'
 import { Virtualizer } from 'virtua'
 import type { DriveFile, DriveFolder } from '../../chat-core/api/driveRecords.ts'
 import { DriveFileRow, DriveFolderRow } from '../documents/DriveRow.tsx'
+import { useStill } from '../kit/index.ts'
 import { useDrive, useStores, type Stores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import styles from './drive.module.css'
@@ -23,8 +24,8 @@ export function FolderRows({ scroller, startMargin, fileAction, onFile }: {
   onFile: (file: DriveFile) => void
 }) {
   const { drive } = useStores()
-  const files = useDrive(state => state.files)
-  const folders = useDrive(state => state.folders)
+  const files = useStill(useDrive(state => state.files))
+  const folders = useStill(useDrive(state => state.folders))
   const rows = useMemo<Row[]>(
     () => [...folders.map(folder => ({ folder })), ...files.map(file => ({ file }))],
     [folders, files],

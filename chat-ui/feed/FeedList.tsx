@@ -4,7 +4,7 @@ import { feedListRows } from '../../chat-core/feed/posts.ts'
 import { feedTagLabel } from '../../chat-core/feed/tags.ts'
 import {
   ErrorLine, FilterChip, MenuButton, Middle, PillButton, PrimaryPillButton, Row, ScrollArea, Spinner, splitWidth, Text,
-  TextButton, useWindowSize,
+  TextButton, useStill, useWindowSize,
 } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useChat, useFeed, useStores } from '../stores.tsx'
@@ -104,7 +104,7 @@ function Failure() {
 }
 
 function Posts({ followed }: FollowedProps) {
-  const posts = useFeed(state => state.posts)
+  const posts = useStill(useFeed(state => state.posts))
   const hasNone = useFeed(state => !state.loading && !state.error && state.posts.length === 0)
   const isNarrowed = useFeed(state => state.tags.length > 0)
   const companies = useChat(state => state.companies)

@@ -8,7 +8,7 @@ import { formatListTime, greetingFor, todayLabel } from '../../chat-core/text/da
 import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { type IconName } from '../icons/index.ts'
-import { IconTile, Pressable, Row, ScrollArea, SectionHeader, Text } from '../kit/index.ts'
+import { IconTile, Pressable, Row, ScrollArea, SectionHeader, Text, useStill } from '../kit/index.ts'
 import { ConversationAvatar } from '../people/ConversationAvatar.tsx'
 import { useBadges, useNavigation } from '../shell/navigation.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -20,7 +20,7 @@ import styles from './HomeScreen.module.css'
 
 /** Stands beside the conversation list while no conversation is open: what happened, and what to do next. */
 export function HomeScreen() {
-  const conversations = useChat(state => state.conversations)
+  const conversations = useStill(useChat(state => state.conversations))
   const me = useChat(state => state.me)
   const isKnown = useChat(state => !state.stale)
   const digest = useMemo(() => buildUnreadDigest(conversations, me), [conversations, me])

@@ -5,7 +5,8 @@ import { folderLabel } from '../../chat-core/mail/folders.ts'
 import { searchOf } from '../../chat-core/mail/list.ts'
 import type { IconName } from '../icons/index.ts'
 import {
-  classes, FloatingButton, IconButton, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text, walkRows,
+  classes, FloatingButton, IconButton, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text, useStill,
+  walkRows,
 } from '../kit/index.ts'
 import { useMail, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
@@ -21,7 +22,7 @@ export function MailThreadList({ hasMenu, isWide, hasCompose }: {
   hasCompose: boolean
 }) {
   const { mail } = useStores()
-  const threads = useMail(state => state.threads)
+  const threads = useStill(useMail(state => state.threads))
   const selected = useMail(state => state.selected)
   const activeId = useMail(state => state.activeThread?.thread_id)
   const isLoading = useMail(state => state.loading)

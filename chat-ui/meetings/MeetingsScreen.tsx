@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { typedMeetingCode } from '../../chat-core/text/meetingCode.ts'
 import { useHost } from '../host.tsx'
 import {
-  EmptyText, ErrorLine, FloatingButton, PrimaryPillButton, ScrollArea, SectionHeader, TextField, walkRows,
+  EmptyText, ErrorLine, FloatingButton, PrimaryPillButton, ScrollArea, SectionHeader, TextField, useStill, walkRows,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
@@ -83,7 +83,7 @@ function JoinByCode({ onJoin }: { onJoin: (code: string) => void }) {
 
 function MeetingList({ onJoin }: { onJoin: (code: string) => void }) {
   const { meetings } = useStores()
-  const rooms = useStore(meetings, state => state.rooms)
+  const rooms = useStill(useStore(meetings, state => state.rooms))
   const isLoading = useStore(meetings, state => state.loading)
   if (rooms.length === 0) {
     return <EmptyText loading={isLoading} text="Ingen møter ennå. Start et med knappen nederst, eller ring noen fra samtalen deres." />

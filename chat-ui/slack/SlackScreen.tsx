@@ -3,7 +3,7 @@ import type { SlackConversation } from '../../chat-core/api/slack.ts'
 import { slackTickInterval } from '../../chat-core/slack/slackStore.ts'
 import { slackKindLabel, slackKinds, slackTitle } from '../../chat-core/slack/texts.ts'
 import {
-  EmptyText, ErrorLine, ListScreen, PillButton, Pressable, Row, ScrollArea, SectionHeader, StatusPill, Text,
+  EmptyText, ErrorLine, ListScreen, PillButton, Pressable, Row, ScrollArea, SectionHeader, StatusPill, Text, useStill,
 } from '../kit/index.ts'
 import { useAppActive, useComeBack, useInterval } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
@@ -95,7 +95,7 @@ function SlackAccountBar() {
 }
 
 function Conversations() {
-  const conversations = useSlack(state => state.conversations)
+  const conversations = useStill(useSlack(state => state.conversations))
   const isLoading = useSlack(state => state.listLoading)
   if (conversations.length === 0) {
     return <EmptyText loading={isLoading} text="Ingen samtaler ennå. Slack viser bare det kontoen din er med i." />

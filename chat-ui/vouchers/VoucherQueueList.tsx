@@ -6,7 +6,7 @@ import {
   type VoucherGroup,
 } from '../../chat-core/vouchers/texts.ts'
 import type { VoucherState } from '../../chat-core/vouchers/voucherStore.ts'
-import { classes, Middle, Pressable, ScrollArea, Spinner, Text, TextButton, walkRows } from '../kit/index.ts'
+import { classes, Middle, Pressable, ScrollArea, Spinner, Text, TextButton, useStill, walkRows } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
 import { useStores, useVouchers } from '../stores.tsx'
 import { toneClass, VoucherPill } from './pieces.tsx'
@@ -24,7 +24,7 @@ type Entry = { kind: 'header' } | { kind: 'group'; group: VoucherGroup } | { kin
 
 /** `header` stands above the groups and scrolls with them. */
 export function VoucherQueueList({ header }: { header?: ReactNode }) {
-  const items = useVouchers(state => state.queue?.items ?? noItems)
+  const items = useStill(useVouchers(state => state.queue?.items ?? noItems))
   const status = useVouchers(state => state.status)
   const openDoc = useVouchers(state => state.openDoc)
   const hasHeader = header !== undefined

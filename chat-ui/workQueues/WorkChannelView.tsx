@@ -3,7 +3,7 @@ import type { CaseChannel, TicketScope, WorkItem } from '../../chat-core/api/cas
 import { customerServiceWebLink } from '../../chat-core/workQueues/channels.ts'
 import {
   ChipRow, Column, ErrorLine, FilterChip, OptionChips, PillButton, Pressable, ScrollArea, SearchField, Spinner, Text,
-  useKeys, walkRows,
+  useKeys, useStill, walkRows,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useReload } from '../shell/reload.ts'
@@ -127,7 +127,7 @@ function CaseSearch() {
 
 function Cases() {
   const { cases } = useStores()
-  const items = useCases(state => state.items)
+  const items = useStill(useCases(state => state.items))
   const isLoading = useCases(state => state.loading)
   const hasFailed = useCases(state => state.failed)
   const hasMore = useCases(state => state.hasMore)

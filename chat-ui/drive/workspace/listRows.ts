@@ -1,6 +1,7 @@
 import { useImperativeHandle, useLayoutEffect, useMemo, useRef, type Ref, type RefObject } from 'react'
 import { useStore } from 'zustand'
 import type { DriveFile, DriveFolder } from '../../../chat-core/api/driveRecords.ts'
+import { useStill } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import { useShownList } from './shownList.ts'
 
@@ -8,8 +9,8 @@ export type ListRow = { id: string; folder: DriveFolder; file?: undefined } | { 
 
 /** Folders come first. */
 export function useListRows(): readonly ListRow[] {
-  const files = useShownList(list => list.files)
-  const folders = useShownList(list => list.folders)
+  const files = useStill(useShownList(list => list.files))
+  const folders = useStill(useShownList(list => list.folders))
   return useMemo(() => [
     ...folders.map(folder => ({ id: folder.folder_id, folder })),
     ...files.map(file => ({ id: file.file_id, file })),
