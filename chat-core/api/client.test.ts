@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { ApiClient, ZeltoHttpError, type Unauthorized } from './client.ts'
+import { errorText } from './errorText.ts'
 import { parseRetryAfter, RateLimitGate } from './rateLimit.ts'
 import { routeTemplate } from './telemetry.ts'
 import type { Transport } from './transport.ts'
@@ -219,4 +220,21 @@ test('an upload may take longer than its time-out while it gets on', async () =>
   expect(await client.post('/files', new Blob(['fire']), options)).toEqual({ done: true })
   expect(sent).toEqual([1, 2, 3, 4])
   vi.unstubAllGlobals()
+})
+
+test.each([
+  [409, '{"message":" Sperret. ","error":"y"}', 'Sperret.'],
+  [400, '{"error":"Ugyldig."}', 'Ugyldig.'],
+  [403, '{"code":"guest_forbidden"}', 'Som gjest kan du lese og skrive i samtalen, men ikke endre den.'],
+  [429, '{"error":"rate_limited"}', 'Gikk ikke.'],
+  [502, '\n<html><h1>Bad Gateway</h1>', 'Gikk ikke.'],
+  [502, '', 'Gikk ikke.'],
+])('of a %i with %s, a person reads "%s"', async (status, body, text) => {
+  const { client } = clientFor(new Response(body, { status, statusText: 'Refused' }))
+  expect(errorText(await failure(client.get('/x')), 'Gikk ikke.')).toBe(text)
+})
+
+test('a person reads our own rules, and nothing that the engine says', () => {
+  const errors = [new Error('Velg et selskap.'), new TypeError('x is undefined'), new ZeltoHttpError(0, 'Failed to fetch'), 'odd']
+  expect(errors.map(error => errorText(error, 'Gikk ikke.'))).toEqual(['Velg et selskap.', 'Gikk ikke.', 'Gikk ikke.', 'Gikk ikke.'])
 })

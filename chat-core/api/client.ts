@@ -31,7 +31,7 @@ export type UnauthorizedHandler = (event: Unauthorized) => void
 /** What the clients of one page share. */
 export type ClientWorld = { gate: RateLimitGate; spans: Spans }
 
-/** A server call that failed. Its message is ready to be shown. */
+/** A server call that failed. Its message may be a developer's English: `errorText` has what a person reads. */
 export class ZeltoHttpError extends Error {
   override readonly name = 'ZeltoHttpError'
   /** 0: no answer came. */
@@ -298,10 +298,14 @@ const KNOWN_ERRORS: Readonly<Record<string, string>> = {
   guest_forbidden: 'Som gjest kan du lese og skrive i samtalen, men ikke endre den.',
 }
 
+/** Whether the failure's message is our own text for this code. */
+export const isKnownError = (code: unknown): code is string =>
+  typeof code === 'string' && Object.hasOwn(KNOWN_ERRORS, code)
+
 function messageOf(response: Response, body: unknown): string {
   const code = field(body, 'code')
   const error = field(body, 'error')
-  return (typeof code === 'string' && Object.hasOwn(KNOWN_ERRORS, code) && KNOWN_ERRORS[code])
+  return (isKnownError(code) && KNOWN_ERRORS[code])
     || (typeof error === 'string' && error)
     || response.statusText
     || `HTTP ${response.status}`

@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest'
 import type { BankSummary } from '../api/bank.ts'
-import { ZeltoHttpError } from '../api/client.ts'
 import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createBankStore, hasBank } from './bankStore.ts'
 import {
-  accountLabel, bankErrorText, bookedBalancesByCurrency, entryCounterparty, entryDirection, fetchedAgoText,
+  accountLabel, bookedBalancesByCurrency, entryCounterparty, entryDirection, fetchedAgoText,
 } from './formats.ts'
 
 const office = withWorkspace()
@@ -195,11 +194,3 @@ test('accounts and entries are named as well as they can be', () => {
   const totals = { balances_by_currency: [{ currency: ' sek ', booked: '7' }, { currency: null, booked: 1 }] }
   expect(bookedBalancesByCurrency({ ...sums, totals })).toEqual([{ currency: 'SEK', booked: 7 }])
 })
-
-test.each([
-  [new ZeltoHttpError(409, 'x', { message: ' Sperret. ', error: 'y' }), 'Sperret.'],
-  [new ZeltoHttpError(400, 'Ugyldig.', { error: 'Ugyldig.' }), 'Ugyldig.'],
-  [new ZeltoHttpError(0, 'The server did not answer in time'), 'Gikk ikke.'],
-  [new ZeltoHttpError(502, '<html>', { error: '<html>' }), 'Gikk ikke.'],
-  [new Error('Mangler selskap for banken.'), 'Mangler selskap for banken.'],
-])('%s is told as "%s"', (error, text) => expect(bankErrorText(error, 'Gikk ikke.')).toBe(text))

@@ -4,13 +4,13 @@ import {
   type Payment, type PaymentApproval,
 } from '../api/bank.ts'
 import { emptyAnswer } from '../api/answers.ts'
+import { errorText } from '../api/errorText.ts'
 import { onAccountChange, onCompanyChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { formatMoney } from '../text/money.ts'
 import { keepSame } from '../values.ts'
-import { bankErrorText } from './formats.ts'
 import { createOrders, type Outcome } from './orders.ts'
 
 export type BankView = 'overview' | 'accounts' | 'entries' | 'payments'
@@ -131,7 +131,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
             supported: summary.connection?.configured || supported,
           }))
         } catch (error) {
-          if (isCurrent()) set({ loading: false, error: bankErrorText(error, 'Kunne ikke hente banken. Prøv igjen.') })
+          if (isCurrent()) set({ loading: false, error: errorText(error, 'Kunne ikke hente banken. Prøv igjen.') })
         }
       },
 
@@ -149,7 +149,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
           if (isCurrent()) set({ entries: keepSame(get().entries, entries), entriesLoading: false })
         } catch (error) {
           if (!isCurrent()) return
-          set({ entriesLoading: false, entriesError: bankErrorText(error, 'Kunne ikke hente posteringene.') })
+          set({ entriesLoading: false, entriesError: errorText(error, 'Kunne ikke hente posteringene.') })
         }
       },
 
@@ -177,7 +177,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
           if (listed && listed.status !== payment.status) void get().refresh({ quiet: true })
         } catch (error) {
           if (!isCurrent()) return
-          set({ paymentLoading: false, paymentError: bankErrorText(error, 'Kunne ikke hente betalingen.') })
+          set({ paymentLoading: false, paymentError: errorText(error, 'Kunne ikke hente betalingen.') })
         }
       },
 
@@ -213,7 +213,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
           await get().openPayment(paymentId, { company, quiet: true })
         } catch (error) {
           if (!isCurrent()) return
-          set({ notice: { text: bankErrorText(error, 'Kunne ikke lese signeringssteget.'), tone: 'error' } })
+          set({ notice: { text: errorText(error, 'Kunne ikke lese signeringssteget.'), tone: 'error' } })
         }
       },
 

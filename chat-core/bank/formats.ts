@@ -1,9 +1,7 @@
 /** How a company's accounts and their entries are read and written. */
 import type { BankAccount, BankEntry, BankSummary } from '../api/bank.ts'
-import { ZeltoHttpError } from '../api/client.ts'
 import { formatShortDate } from '../text/dates.ts'
 import { readAmount } from '../text/money.ts'
-import { isRecord } from '../values.ts'
 
 export type BankConnection = 'unconfigured' | 'disconnected' | 'connected'
 
@@ -76,15 +74,6 @@ export function bookedBalancesByCurrency({ totals, accounts }: BankSummary): Cur
     if (currency) sums.set(currency, booked === null ? sum : (sum ?? 0) + booked)
   }
   return [...sums].map(([currency, booked]) => ({ currency, booked })).sort((a, b) => (a.currency < b.currency ? -1 : 1))
-}
-
-/** What the server or the bank says about a failure, else the text of what was tried. */
-export function bankErrorText(error: unknown, fallback: string): string {
-  // Without an answer of the server, the words are those of the engine, or a gateway's page.
-  const body = error instanceof ZeltoHttpError ? (isRecord(error.body) ? error.body : {}) : null
-  const own = error instanceof Error && (!body || typeof body.error === 'string') ? error.message : ''
-  const words = [body?.message, own].map(text => (typeof text === 'string' ? text.trim() : ''))
-  return words.find(text => text !== '' && !text.startsWith('<')) ?? fallback
 }
 
 const codeOf = (currency: unknown) => (typeof currency === 'string' ? currency.trim().toUpperCase() : '')

@@ -1,9 +1,9 @@
 import { approvePayments, fetchPayment, type Payment, type PaymentApproval } from '../api/bank.ts'
 import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sleep, type Clock } from '../clock.ts'
-import { bankErrorText } from './formats.ts'
 import { paymentStatusClass, paymentStatusText } from './payments.ts'
 
 type Order = {
@@ -72,7 +72,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
       try {
         return { approval: await approvePayments(chat.getState().client, company, [paymentId]), notice: sent }
       } catch (error) {
-        const failed: Outcome = { notice: { text: bankErrorText(error, NOT_SENT), tone: 'error' } }
+        const failed: Outcome = { notice: { text: errorText(error, NOT_SENT), tone: 'error' } }
         if (!isUnanswered(error)) return failed
         onDoubt({ text: 'Vi fikk ikke svar, og ser etter om banken har fått godkjenningen …', tone: 'info' })
         const lateTrace = await findTrace(order)

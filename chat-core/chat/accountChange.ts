@@ -9,7 +9,7 @@ export function sameAccount(get: () => Pick<ChatState, 'adoption'>): () => boole
 }
 
 /** The same for what belongs to the chosen company of the account. */
-export function sameCompany(get: GetChat): () => boolean {
+export function sameCompany(get: () => Pick<ChatState, 'adoption' | 'company'>): () => boolean {
   const { company } = get()
   const isSameAccount = sameAccount(get)
   return () => isSameAccount() && get().company === company
@@ -20,6 +20,44 @@ export function sameConversation(get: GetChat): () => boolean {
   const { activeId } = get()
   const isSameAccount = sameAccount(get)
   return () => isSameAccount() && get().activeId === activeId
+}
+
+export type Loads = {
+  /**
+   * Answers what `fetch` brings. Answers undefined, also in place of a failure, when nobody waits for it any more: a newer
+   * load has begun, or something else is open.
+   */
+  newest<Answer>(fetch: (isWanted: () => boolean) => Promise<Answer>): Promise<Answer | undefined>
+  /** The person has changed something in it. What was asked for before may not know that, and is asked for again. */
+  outdate(): void
+  /** Nobody waits any more. */
+  drop(): void
+}
+
+/** For a list, or anything else that is shown as it was loaded last. `same` is one of the tests above: `() => sameAccount(get)`. */
+export function createLoads(same: () => () => boolean): Loads {
+  let turns = 0
+  let changes = 0
+  return {
+    async newest(fetch) {
+      const turn = ++turns
+      const isSame = same()
+      const isWanted = () => turn === turns && isSame()
+      for (;;) {
+        const known = changes
+        try {
+          const answer = await fetch(isWanted)
+          if (!isWanted()) return undefined
+          if (known === changes) return answer
+        } catch (error) {
+          if (!isWanted()) return undefined
+          throw error
+        }
+      }
+    },
+    outdate: () => void changes++,
+    drop: () => void turns++,
+  }
 }
 
 type Account = Pick<ChatState, 'adoption' | 'session'>

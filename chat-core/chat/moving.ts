@@ -140,7 +140,7 @@ export async function runMoveCommand(
   if (command?.status !== 'confirmed') {
     const message = command?.last_error || result?.error || 'Flyttingen er ikke bekreftet. Prøv igjen.'
     const code = command?.status === 'failed' ? 'chat_move_failed' : 'chat_move_pending'
-    throw new ZeltoHttpError(409, message, { code })
+    throw new ZeltoHttpError(409, message, { code, error: message })
   }
   if (result?.conversation_id !== id || result.target_company !== target) {
     throw new Error('Svaret gjelder en annen flytting. Lukk og åpne flyttingen på nytt.')

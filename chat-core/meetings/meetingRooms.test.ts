@@ -160,3 +160,13 @@ test('a day counts only for the room and the company that are still chosen', asy
   expect(meetings.getState().rooms.map(room => room.title)).toEqual(['Ruter neste uke', 'Vinterdekk'])
   expect(meetingDay.getState()).toMatchObject({ status: { connected: false }, events: [], loading: false })
 })
+
+test('a new meeting stays in the list when an answer from before it comes late', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const meetings = createMeetingsStore(chat)
+  const listLate = await wire.hold('/mote/rooms', meetings.getState().refresh)
+  await meetings.getState().create({ title: 'Ukeplan' })
+  await listLate()
+  expect(meetings.getState()).toMatchObject({ loading: false, rooms: expect.arrayContaining([expect.objectContaining({ title: 'Ukeplan' })]) })
+})

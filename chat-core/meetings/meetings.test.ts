@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
-import type { Transport } from '../api/transport.ts'
 import type { ConversationRef } from '../api/types.ts'
 import type { ChatStore, ChatWorld } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
@@ -100,39 +99,8 @@ test('an unanswered call leaves one message, and rings again when it is asked to
   jonas.stop()
 })
 
-/** A line on which one answer, once asked for, comes only when it is let go. */
-function slowLine(me: string) {
-  const { fetch } = createWire(office.workspace, me)
-  let held: { path: string; reached: () => void; goOn: Promise<void> } | null = null
-  return {
-    /** Answers how to let it go, once the server has answered. */
-    async hold(path: string, ask: () => Promise<unknown>) {
-      let letGo = () => {}
-      const goOn = new Promise<void>(done => (letGo = done))
-      await new Promise<void>(reached => {
-        held = { path, reached, goOn }
-        void ask()
-      })
-      return async () => {
-        letGo()
-        // Long enough for the answer to be read.
-        await new Promise(done => setTimeout(done, 20))
-      }
-    },
-    fetch: (async (url, init) => {
-      const answer = await fetch(url, init)
-      if (!held || !new URL(url).pathname.endsWith(held.path)) return answer
-      const { goOn, reached } = held
-      held = null
-      reached()
-      await goOn
-      return answer
-    }) satisfies Transport as Transport,
-  }
-}
-
 test('an answer from before a ring silences nothing, and one from before hanging up lets nothing ring on', async () => {
-  const [here, there] = [slowLine(INGRID), slowLine(JONAS)]
+  const [here, there] = [createWire(office.workspace, INGRID), createWire(office.workspace, JONAS)]
   const [ingrid, jonas] = [await open(INGRID, { fetch: here.fetch }), await open(JONAS, { fetch: there.fetch })]
   const answerLate = await there.hold('/calls/incoming', jonas.calls.getState().refreshIncoming)
   await ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'audio')

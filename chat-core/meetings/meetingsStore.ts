@@ -5,7 +5,7 @@ import {
   type LobbyDecision, type LobbyGuest, type MeetingInvite, type MeetingJoin, type MeetingRole, type NewInvite,
   type NewRoom, type RoomRow,
 } from '../api/meetings.ts'
-import { sameAccount } from '../chat/accountChange.ts'
+import { createLoads, sameAccount, sameCompany } from '../chat/accountChange.ts'
 import { compareTexts, keepSame } from '../values.ts'
 import type { MeetingAccount } from './account.ts'
 import { createLobby } from './lobby.ts'
@@ -82,6 +82,7 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
   let lobby = createLobby()
   /** The company whose meetings `rooms` holds. */
   let listed = ''
+  const roomLoads = createLoads(() => sameCompany(account.getState))
 
   return createStore<MeetingsState>()((set, get) => {
     /** Changes the meeting that an answer is about, if the person is still in it. */
@@ -95,17 +96,15 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
       async refresh() {
         const { company } = account.getState()
         if (!company) return
-        const isCurrent = sameAccount(account.getState)
-        const isWanted = () => isCurrent() && account.getState().company === company
         // Under this company's name nobody shall find the meetings of another.
         if (company !== listed) set({ rooms: [], error: null })
         listed = company
         set({ loading: true })
         try {
-          const rooms = (await fetchMeetingRooms(client(), company)).toSorted(byState)
-          if (isWanted()) set(state => ({ rooms: keepSame(state.rooms, rooms), loading: false, error: null }))
+          const rooms = (await roomLoads.newest(() => fetchMeetingRooms(client(), company)))?.toSorted(byState)
+          if (rooms) set(state => ({ rooms: keepSame(state.rooms, rooms), loading: false, error: null }))
         } catch {
-          if (isWanted()) set({ loading: false, error: 'kunne ikke hente møtene' })
+          set({ loading: false, error: 'kunne ikke hente møtene' })
         }
       },
 
@@ -113,6 +112,7 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
         const isCurrent = sameAccount(account.getState)
         const room = await createMeetingRoom(client(), company, wanted)
         if (isCurrent() && company === listed) {
+          roomLoads.outdate()
           set(({ rooms }) => ({ rooms: [room, ...rooms.filter(one => one.join_code !== room.join_code)] }))
         }
         return room

@@ -40,9 +40,10 @@ export function directWith(chat: ChatStore, email: string): ConversationRef {
   return row.conversation_id
 }
 
-/** The network of one client: it can be pulled out, and it tells what went through it. */
+/** The network of one client: it can be pulled out, it tells what went through it, and it can hold an answer back. */
 export function createWire(workspace: Workspace, email: string) {
   const transport = createTransport(workspace, email)
+  let held: { path: string; reached: () => void; goOn: Promise<void> } | null = null
   const wire = {
     isDown: false,
     /** Method and path of every call. */
@@ -50,9 +51,29 @@ export function createWire(workspace: Workspace, email: string) {
     fetch: (async (url, init) => {
       wire.calls.push(`${init.method} ${new URL(url).pathname}`)
       if (wire.isDown) throw new TypeError('fetch failed')
-      return transport(url, init)
+      const answer = await transport(url, init)
+      if (!held || !new URL(url).pathname.endsWith(held.path)) return answer
+      const { goOn, reached } = held
+      held = null
+      reached()
+      await goOn
+      return answer
     }) satisfies Transport as Transport,
     count: (call: string) => wire.calls.filter(one => one.includes(call)).length,
+    /** Holds back the next answer of a path, for which `ask` asks. Once the server has given it, answers how to let it go. */
+    async hold(path: string, ask: () => Promise<unknown>) {
+      let letGo = () => {}
+      const goOn = new Promise<void>(done => (letGo = done))
+      let asked: Promise<unknown> = goOn
+      await new Promise<void>(reached => {
+        held = { path, reached, goOn }
+        asked = ask()
+      })
+      return async () => {
+        letGo()
+        await asked
+      }
+    },
   }
   return wire
 }
