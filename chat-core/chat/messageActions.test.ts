@@ -108,6 +108,31 @@ test('a secure message stays where it is', async () => {
   expect(canFileToDocuments({ ...message, attachments: [{ index: 0 }] }, { conversation_id: 'a:1' })).toBe(false)
 })
 
+test('a forward whose answer gets lost arrives once, however often it is tried', async () => {
+  const { actions, shown } = setUp()
+  const [source, target] = ingrid.getState().conversations
+    .filter(({ company_slug, kind, mode }) => company_slug === 'solbakken' && kind === 'group' && !mode)
+    .map(({ conversation_id }) => conversation_id)
+  await ingrid.getState().openConversation(source!)
+  await ingrid.getState().send('Porten er låst')
+  const message = newest()
+  const forward = () => actions.forwardToConversation(message, target!)
+  const arrived = async () => {
+    await ingrid.getState().openConversation(target!)
+    return bodies(ingrid).filter(body => body === message.body).length
+  }
+  workspace.faults.add({ path: '/forward', cut: true, times: 1 })
+  expect([await forward(), await arrived(), shown()]).toEqual([target, 1, []])
+
+  // Not even the look at the target gets an answer.
+  workspace.faults.add({ path: '/forward', cut: true, times: 1 })
+  workspace.faults.add({ path: '/messages', method: 'GET', status: 503, times: 1 })
+  expect([await forward(), shown()]).toEqual([null, ['Kunne ikke videresende meldingen']])
+  expect([await forward(), await arrived()]).toEqual([target, 2])
+  // Whoever means it may send it again.
+  expect([await forward(), await arrived()]).toEqual([target, 3])
+})
+
 test('attachments are archived one by one, and the sum is told', async () => {
   const { actions, shown } = setUp()
   const message = { ...MESSAGE, attachments: [{ index: 0 }, { index: 1 }] }

@@ -1,7 +1,6 @@
 /** What people do with single messages and conversations beyond reading and writing. */
 import { parseRef } from '../api/refs.ts'
 import {
-  forwardMessage,
   patchMessage,
   postAttachmentToDocuments,
   postPinMessage,
@@ -20,6 +19,7 @@ import {
 import { sameAccount } from './accountChange.ts'
 import { createMessageChanges, createRowChanges, messageKey } from './changes.ts'
 import type { ComposerStore } from './composer.ts'
+import { createForwarding } from './forwarding.ts'
 import { changeRow, DIRECT, findRow } from './rows.ts'
 import type { ChatStore } from './state.ts'
 
@@ -38,6 +38,7 @@ export function createMessageActions(
   const set = chat.setState
   const messages = createMessageChanges(get, set)
   const rows = createRowChanges(get, set)
+  const forward = createForwarding(chat)
 
   const attempt = (key: string, texts: RetryTexts, action: () => Promise<unknown>, retry: boolean) =>
     runWithRetryToast(notices, key, texts, action, { retry, gate: get().client.gate, sleep: ms => sleep(clock, ms) })
@@ -53,9 +54,9 @@ export function createMessageActions(
     const edited_at = new Date(clock.now()).toISOString()
     composer.getState().setEditing(null)
     try {
-      await messages.make(messageKey(ref, seq), message => message && { ...message, body, edited_at }, async client => {
-        await patchMessage(client, ref, seq, body)
-      })
+      // The server's translation is one of the old text.
+      const asEdited = (message?: Message) => message && { ...message, body, edited_at, translated: null }
+      await messages.make(messageKey(ref, seq), asEdited, async client => void (await patchMessage(client, ref, seq, body)))
     } finally {
       if (isCurrent()) await Promise.all([get().refreshThread(), get().refreshConversationRow(ref)])
     }
@@ -105,11 +106,10 @@ export function createMessageActions(
   /** Answers the target, or null when nothing was forwarded. */
   async function forwardToConversation(message: Message, target: ConversationRef): Promise<ConversationRef | null> {
     const { client, conversations } = get()
-    const source = message.conversation_id
-    if (refuseSecureExport(message, findRow(conversations, source))) return null
+    if (refuseSecureExport(message, findRow(conversations, message.conversation_id))) return null
     const isCurrent = sameAccount(get)
-    const forward = () => forwardMessage(client, source, message.message_seq, target)
-    if (!(await attempt('forward', { failed: 'Kunne ikke videresende meldingen' }, forward, false))) return null
+    const texts = { failed: 'Kunne ikke videresende meldingen' }
+    if (!(await attempt('forward', texts, () => forward(client, message, target), false))) return null
     if (isCurrent()) await get().refreshConversationRow(target)
     return target
   }

@@ -5,6 +5,7 @@ import { textToCopy } from '../text/markup.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 import { newUuid } from '../uuid.ts'
 import { sameAccount } from './accountChange.ts'
+import { messageKey } from './changes.ts'
 import type { MessageActions } from './messageActions.ts'
 import { DIRECT } from './rows.ts'
 import type { ChatStore } from './state.ts'
@@ -25,6 +26,8 @@ export function createSavedMessages(chat: ChatStore, { messageActions }: World):
   const get = chat.getState
   /** Two quick presses must not make two groups. */
   let making: { adoption: number; group: Promise<ConversationRef> } | null = null
+  /** By copy: the server knows one whose answer got lost by its token. */
+  const tokens = new Map<string, string>()
 
   async function ensureSavedMessages(): Promise<ConversationRef> {
     const { adoption, conversations, me } = get()
@@ -66,7 +69,11 @@ export function createSavedMessages(chat: ChatStore, { messageActions }: World):
       if (isDirect && (await messageActions.forwardToConversation(source, target))) return target
       // Messages can't be forwarded from one company to another, so a copy goes.
       const body = copyOf(message, conversation)
-      await sendMessage(client, target, { body, clientToken: newUuid() })
+      const key = [target, messageKey(source.conversation_id, source.message_seq), body].join(' ')
+      const clientToken = tokens.get(key) ?? newUuid()
+      tokens.set(key, clientToken)
+      await sendMessage(client, target, { body, clientToken })
+      tokens.delete(key)
       if (isCurrent()) await get().refreshConversations()
       return target
     },

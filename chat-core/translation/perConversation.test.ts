@@ -24,10 +24,11 @@ test('messages are read in the chosen language, one by one or all of them', asyn
     const { translation, showingOriginal } = translationOf(newest(), store.getState(), ref)
     return [translation?.body, showingOriginal]
   }
-  await translateMessage(ref, newest().message_seq, 'en')
+  await translateMessage(newest(), 'en')
   expect(shown()).toEqual(['[en] God morgen', false])
   toggleOriginal(ref, newest().message_seq)
   expect(shown()).toEqual(['[en] God morgen', true])
+  expect(translationOf({ ...newest(), body: 'God kveld' }, store.getState()).translation).toBeNull()
   expect(await translateDraft('Hei', 'de', ref)).toMatchObject({ body: '[de] Hei', source_language: 'nb' })
 
   await setReadLanguage(ref, 'pl')

@@ -19,13 +19,16 @@ export type TranslationSettings = { translateTo: string | null; translateSendTo:
 /** A text that was translated before it was sent, and what it was before. */
 export type TranslatedDraft = { sent: string; translation: SentTranslation }
 
+/** A translation on demand, and the text that it was made of: an edited message needs a new one. */
+type TranslatedMessage = { body: string; translation: Translation }
+
 type Kept = {
   /** What this page has changed or been told since the account was opened; the rows have the rest. */
   settings: Readonly<Record<ConversationRef, TranslationSettings>>
   /** What waits in the field of a conversation, if it was translated there. */
   drafts: Readonly<Record<ConversationRef, TranslatedDraft | null>>
   /** The following have the keys of `messageKey`. */
-  onDemand: Readonly<Record<string, Translation>>
+  onDemand: Readonly<Record<string, TranslatedMessage>>
   showingOriginal: Readonly<Record<string, true>>
   pending: Readonly<Record<string, true>>
 }
@@ -41,7 +44,7 @@ export type TranslationState = Kept & {
   /** Like `setReadLanguage`. */
   setSendLanguage(ref: ConversationRef, language: string | null): Promise<void>
   /** Into my reading language, unless another is given. Rejects with the server's failure. */
-  translateMessage(ref: ConversationRef, seq: number, to?: string): Promise<void>
+  translateMessage(message: Message, to?: string): Promise<void>
   toggleOriginal(ref: ConversationRef, seq: number): void
   /** Answers null when there was nothing to translate. Rejects with the server's failure. */
   translateDraft(text: string, to: string, ref?: ConversationRef): Promise<Translation | null>
@@ -93,7 +96,7 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
       },
       setSendLanguage: (ref, language) => save(ref, { translateSendTo: language }, { translate_send_to: language }),
 
-      async translateMessage(ref, seq, to) {
+      async translateMessage({ body, conversation_id: ref, message_seq: seq }, to) {
         const key = messageKey(ref, seq)
         if (get().pending[key]) return
         const isCurrent = sameAccount(chat.getState)
@@ -102,7 +105,7 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
           const translation = (await translateMessage(chat.getState().client, ref, seq, to))?.translation
           if (!isCurrent() || !translation?.body) return
           set(state => ({
-            onDemand: { ...state.onDemand, [key]: translation },
+            onDemand: { ...state.onDemand, [key]: { body, translation } },
             showingOriginal: without(state.showingOriginal, key),
           }))
         } finally {
@@ -136,14 +139,18 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
 const nothing: Kept = { settings: {}, drafts: {}, onDemand: {}, showingOriginal: {}, pending: {} }
 const off: TranslationSettings = { translateTo: null, translateSendTo: null }
 
-/** The translation of a message, wherever it came from, and whether the person looks at the original instead. */
+/** The translation of a message as it reads now, wherever it came from, and whether the person looks at the original instead. */
 export function translationOf(
   message: Message,
   { onDemand, showingOriginal }: Pick<TranslationState, 'onDemand' | 'showingOriginal'>,
   ref: ConversationRef = message.conversation_id,
 ): { translation: Translation | null; showingOriginal: boolean } {
   const key = messageKey(ref, message.message_seq)
-  return { translation: message.translated ?? onDemand[key] ?? null, showingOriginal: showingOriginal[key] === true }
+  const known = onDemand[key]
+  return {
+    translation: message.translated ?? (known?.body === message.body ? known.translation : null),
+    showingOriginal: showingOriginal[key] === true,
+  }
 }
 
 export const settingsOf = ({ translate_to, translate_send_to }: SentSettings): TranslationSettings =>

@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from 'react'
 import { Virtualizer } from 'virtua'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
-import { sameConversation } from '../../chat-core/chat/accountChange.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSavedMessages } from '../../chat-core/chat/savedMessages.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
@@ -28,11 +28,12 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
   useFocusInside(layer)
   useKeys({ Escape: onClose })
 
+  /** Goes on when the person leaves meanwhile. */
   async function forward({ conversation_id: ref }: Conversation) {
     if (target) return
     setTarget(ref)
     setError('')
-    const isCurrent = sameConversation(chat.getState)
+    const isCurrent = sameAccount(chat.getState)
     const inOrder = messages.toSorted((a, b) => a.message_seq - b.message_seq)
     for (const message of inOrder.slice(sent.current.get(ref))) {
       if (!(await messageActions.forwardToConversation(message, ref))) {
@@ -42,6 +43,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
       sent.current.set(ref, (sent.current.get(ref) ?? 0) + 1)
       if (!isCurrent()) return
     }
+    if (!layer.current) return
     onClose()
     threadOverlays.getState().clearSelection()
     void chat.getState().openConversation(ref)

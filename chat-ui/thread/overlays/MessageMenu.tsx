@@ -6,11 +6,12 @@ import type { Conversation, Message } from '../../../chat-core/api/types.ts'
 import { questionAbout } from '../../../chat-core/assistant/messages.ts'
 import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
 import { sameAccount } from '../../../chat-core/chat/accountChange.ts'
-import { messageKey } from '../../../chat-core/chat/changes.ts'
 import { canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
 import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts'
+import { runWithRetryToast } from '../../../chat-core/notices/retry.ts'
 import { canExportMessage, isSecureConversation, mayBeSecure } from '../../../chat-core/secure/conversations.ts'
 import { textToCopy } from '../../../chat-core/text/markup.ts'
+import { translationOf } from '../../../chat-core/translation/translations.ts'
 import { QuickReactions } from '../../emoji/QuickReactions.tsx'
 import { useHost } from '../../host.tsx'
 import { Sheet, SheetItem, type Point } from '../../kit/index.ts'
@@ -63,7 +64,9 @@ type Entry = ComponentProps<typeof SheetItem>
 
 /** The entries above and below the quick reactions; what can't be done with this message is left out. */
 function useEntries(message: Message, conversation: Conversation): [above: Entry[], below: Entry[]] {
-  const { assistant, attachmentLinks, chat, composer, messageActions, savedMessages, shell, threadOverlays, translations } = useStores()
+  const {
+    assistant, attachmentLinks, chat, composer, messageActions, notices, savedMessages, shell, threadOverlays, translations,
+  } = useStores()
   const hasNuvra = useNavigation().tabs.some(({ tab }) => tab === 'nuvra')
   const host = useHost()
   const me = useChat(state => state.me)
@@ -74,7 +77,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
     mark.member_email !== state.me && mark.last_read_seq >= message.message_seq).length)
   const ref = conversation.conversation_id
   const seq = message.message_seq
-  const isTranslated = useStore(translations, state => state.onDemand[messageKey(ref, seq)] !== undefined)
+  const isTranslated = useStore(translations, state => translationOf(message, state).translation !== null)
 
   const { show, toggleSelected } = threadOverlays.getState()
   const { copyText, copyImage, saveImage } = host
@@ -195,7 +198,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
         onPress: () => (isTranslated
           ? translations.getState().toggleOriginal(ref, seq)
           // The text stays as it was, which tells enough.
-          : void translations.getState().translateMessage(ref, seq).catch(() => undefined)),
+          : void translations.getState().translateMessage(message).catch(() => undefined)),
       },
       copyText && message.body !== '' && {
         icon: 'copy',
@@ -227,8 +230,10 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   }
   async function save() {
     const isCurrent = sameAccount(chat.getState)
-    const group = await savedMessages.saveMessageToSaved(message, conversation)
-    if (group && isCurrent()) await chat.getState().openConversation(group)
+    await runWithRetryToast(notices, 'save', { failed: 'Kunne ikke lagre meldingen' }, async () => {
+      const group = await savedMessages.saveMessageToSaved(message, conversation)
+      if (group && isCurrent()) await chat.getState().openConversation(group)
+    })
   }
 }
 
