@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { memorySessionStorage } from '../api/accounts.ts'
+import { postPinMessage } from '../api/teamChat.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createChatStore } from './chatStore.ts'
+import { findRow } from './rows.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { eventually, withWorkspace } from './testing/office.ts'
 
@@ -22,8 +24,15 @@ test('two people chat live, with typing, read marks, edits and deletions', async
   await jonas.getState().markRead(seq)
   await eventually(() =>
     expect(ingrid.getState().thread!.readState).toContainEqual(expect.objectContaining({ member_email: JONAS, last_read_seq: seq })))
-  await ingrid.getState().deleteMessage(seq)
-  await eventually(() => expect(jonas.getState().thread!.messages.at(-1)).toMatchObject({ deleted: true, body: '' }))
+  await postPinMessage(ingrid.getState().client, ref, seq)
+  const shownToJonas = () => {
+    const { conversations, thread } = jonas.getState()
+    return JSON.stringify([thread!.messages, thread!.pinnedMessage, findRow(conversations, ref)!.last_message_preview])
+  }
+  await eventually(() => expect(shownToJonas().match(/Hei Jonas/g)).toHaveLength(3))
+  await ingrid.getState().deleteMessage(ref, seq)
+  await eventually(() => expect(shownToJonas()).not.toContain('Hei Jonas'))
+  expect(jonas.getState().thread!.messages.at(-1)).toMatchObject({ deleted: true, body: '' })
 })
 
 test('without a network the app starts with its companies, rows and newest messages', async () => {

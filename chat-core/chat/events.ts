@@ -6,6 +6,7 @@ import type { ConversationRef, Message, Reaction, Wire } from '../api/types.ts'
 import type { Lists } from './lists.ts'
 import { findMessage, mergeMessages } from './merging.ts'
 import type { Outbox } from './outbox.ts'
+import { findRow } from './rows.ts'
 import type { EventActions, Thread } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
 import { withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
@@ -137,7 +138,16 @@ export function createEvents(
     if (changed) messages.remember(thread => reduce(thread) ?? thread)
     // A text that was deleted just now must not stay in the list of conversations.
     if (changed) set(state => ({ thread: changed, conversations: withSecureRows(core.keys(), state.conversations) }))
+    if (event.event === 'delete' || (event.event === 'edit' && changed !== open)) refreshExcerpts(open, event.message)
     return changed !== null
+  }
+
+  /** The bar of the pinned message and the list of conversations show a piece of the text, which the server cuts. */
+  function refreshExcerpts({ conversationId: ref, pinnedMessage }: Thread, message?: Wire<Message>): void {
+    if (!message) return
+    const { message_seq: seq } = message
+    if (pinnedMessage?.message_seq === seq) refreshThread.soon()
+    if (findRow(get().conversations, ref)?.last_message_seq === seq) void lists.actions.refreshConversationRow(ref)
   }
 
   // What changed elsewhere

@@ -127,7 +127,8 @@ export type ThreadActions = {
   setAtEnd(isAtEnd: boolean): void
   setReplyTo(message: Message | null): void
   react(seq: number, emoji: string): Promise<void>
-  deleteMessage(seq: number): Promise<void>
+  /** Also in a conversation that isn't open any more. */
+  deleteMessage(ref: ConversationRef, seq: number): Promise<void>
   markRead(seq: number): Promise<void>
   notifyTyping(): Promise<void>
   /** Opens my direct conversation with somebody, or creates it. Rejects after setting `error`. */

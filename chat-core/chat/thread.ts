@@ -137,14 +137,14 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
       await attempt('react', texts, () => postReaction(client, ref, seq, emoji))
       await refreshThread()
     },
-    async deleteMessage(seq) {
-      const { activeId: ref, client } = get()
-      if (!ref) return
+    async deleteMessage(ref, seq) {
+      const { client } = get()
       const isCurrent = sameAccount(get)
       const failed = 'Kunne ikke slette meldingen'
       const texts = { failed, retrying: `${failed}. Prøver igjen …` }
       const isDeleted = await attempt('delete', texts, () => removeMessage(client, ref, seq))
-      if (isDeleted && isCurrent() && !get().connected) messages.doubt(seq)
+      const isUntold = get().activeId === ref && !get().connected
+      if (isDeleted && isCurrent() && isUntold) messages.doubt(seq)
       if (isCurrent()) await Promise.all([refreshThread(), isDeleted && lists.actions.refreshConversationRow(ref)])
     },
     markRead,

@@ -88,7 +88,7 @@ test('two people chat, and nobody else ever has their words', async () => {
 
   const shownToJonas = () => jonas.chat().conversations.find(row => row.conversation_id === ref)?.last_message_preview
   await vi.waitFor(() => expect(shownToJonas()).toBe('Avvist kråkebolle'))
-  await ingrid.chat().deleteMessage(ingrid.chat().thread!.messages.at(-1)!.message_seq)
+  await ingrid.chat().deleteMessage(ref, ingrid.chat().thread!.messages.at(-1)!.message_seq)
   await vi.waitFor(() => expect(jonas.chat().thread?.messages.at(-1)?.deleted).toBe(true))
   expect(shownToJonas()).not.toContain('kråkebolle')
 

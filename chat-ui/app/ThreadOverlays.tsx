@@ -1,4 +1,5 @@
 import { useStore } from 'zustand'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { findMessage } from '../../chat-core/chat/merging.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { AttachMenu } from '../composer/AttachMenu.tsx'
@@ -82,14 +83,18 @@ export function ThreadOverlays() {
       )
   }
 
-  /** One after the other, in the order of the thread. A failure has its own notice, and the next one still goes. */
+  /**
+   * One after the other, in the order of the thread, whatever is open by then. A failure has its own notice, and the next
+   * one still goes.
+   */
   async function deleteOwn(seqs: readonly number[]) {
-    const { activeId, deleteMessage, me, thread } = chat.getState()
+    const { deleteMessage, me, thread } = chat.getState()
+    const isCurrent = sameAccount(chat.getState)
     for (const seq of seqs.toSorted((a, b) => a - b)) {
       const message = findMessage(thread?.messages ?? [], seq)
       if (message?.sender_email !== me || message.deleted) continue
-      if (chat.getState().activeId !== activeId) return
-      await deleteMessage(seq)
+      if (!isCurrent()) return
+      await deleteMessage(message.conversation_id, seq)
     }
   }
 }
