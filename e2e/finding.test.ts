@@ -28,7 +28,7 @@ test('a search by keys finds a colleague, and a message from long ago', async ({
   const text = found.split(': ').slice(1).join(': ').trim()
   const isInView = () => message(page, text).evaluateAll(all =>
     all.some(one => one.getBoundingClientRect().top > 100 && one.getBoundingClientRect().bottom < innerHeight - 60))
-  await expect.poll(isInView, { timeout: 10_000 }).toBe(true)
+  await expect.poll(isInView).toBe(true)
   await page.getByRole('button', { name: /^Til bunnen/ }).waitFor()
 })
 

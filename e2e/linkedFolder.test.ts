@@ -38,11 +38,11 @@ test('a folder is linked, what arrives there goes up, and it is let go again', a
   await manage(page)
   await answer(page, 'Koble til mappe…')
   await answer(page, 'Velg')
-  await expect.poll(app.log, { timeout: 30_000 }).toContain(`watching ${folder}`)
+  await expect.poll(app.log).toContain(`watching ${folder}`)
 
   writeFileSync(join(folder, 'Faktura.crdownload'), 'kr 100')
   renameSync(join(folder, 'Faktura.crdownload'), join(folder, 'Faktura fra Nord.txt'))
-  await expect.poll(app.log, { timeout: 30_000 }).toContain('Faktura fra Nord.txt is in your Drive')
+  await expect.poll(app.log).toContain('Faktura fra Nord.txt is in your Drive')
   await page.getByRole('tab', { name: 'Filer' }).click()
   await press(page, 'Mine filer')
   await page.getByRole('button', { name: 'Faktura fra Nord.txt', exact: true }).waitFor()

@@ -42,7 +42,7 @@ test('years of messages can be read back without a jump, and one press leads to 
     while ((await measure('scrollTop')) > 150) await page.mouse.wheel(0, -400)
     const { key, top } = await reading(page)
     const height = await measure('scrollHeight')
-    await expect.poll(() => measure('scrollHeight'), { timeout: 10_000 }).toBeGreaterThan(height + 1000)
+    await expect.poll(() => measure('scrollHeight')).toBeGreaterThan(height + 1000)
     expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
     await mend()
   }

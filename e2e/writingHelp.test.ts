@@ -30,12 +30,12 @@ test('the assistant proposes answers, tidies a text and translates it', async ({
   await composer(page).press('End')
   await button('Rydd opp').click()
   await page.keyboard.type(' i dag')
-  await expect.poll(text, { timeout: 20_000 }).toBe('Service kommer onsdag. Spør @piotr.nowak@solbakken.example')
+  await expect.poll(text).toBe('Service kommer onsdag. Spør @piotr.nowak@solbakken.example')
   await button('Angre').click()
   expect(await text()).toBe(`${draft} i dag`)
 
   await button('Oversett til Polsk').click()
-  await expect.poll(text, { timeout: 20_000 }).toBe(`[pl] ${draft} i dag`)
+  await expect.poll(text).toBe(`[pl] ${draft} i dag`)
   await page.keyboard.press('Control+z')
   expect(await text()).toBe(`${draft} i dag`)
   await page.keyboard.press('Control+Shift+z')
@@ -66,11 +66,11 @@ test('everything that was shared in a conversation is in one list', async ({ ope
   await openFiles()
   const first = await rows.count()
   await rows.last().scrollIntoViewIfNeeded()
-  await expect.poll(() => rows.count(), { timeout: 20_000 }).toBeGreaterThan(first)
+  await expect.poll(() => rows.count()).toBeGreaterThan(first)
 
   await files.getByRole('button', { name: 'PDF', exact: true }).click()
   await files.getByRole('button', { name: /^Åpne: .+\.pdf/ }).first().click()
-  await expect.poll(() => readdirSync(downloadsOf(app)).join(), { timeout: 20_000 }).toMatch(/\.pdf$/)
+  await expect.poll(() => readdirSync(downloadsOf(app)).join()).toMatch(/\.pdf$/)
 
   // A picture from long ago, which the thread hasn't loaded.
   await press(files, 'Bilder')

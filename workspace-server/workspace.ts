@@ -198,7 +198,7 @@ function createApp(core: Core, sendSms: (phone: string, text: string) => void): 
       return c.json({ error: 'Forespørselen kommer fra et fremmed sted.' }, 403)
     }
     c.set('me', session.email)
-    await next()
+    return next()
   }
   app.use('/api/*', requireSession)
   app.use('/backend/api/*', requireSession)

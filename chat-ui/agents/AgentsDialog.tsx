@@ -6,9 +6,9 @@ import { parseRef } from '../../chat-core/api/refs.ts'
 import { DIRECT } from '../../chat-core/chat/rows.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import {
-  classes, ConfirmDialog, DiscardDialog, EmptyText, ErrorLine, LiveText, Pressable, Sheet, SheetItem, Text,
+  classes, ConfirmDialog, DialogBody, DiscardDialog, EmptyText, ErrorLine, LiveText, Pressable, Sheet, SheetItem,
+  Text,
 } from '../kit/index.ts'
-import { DialogBody } from '../people/DialogBody.tsx'
 import { useStores } from '../stores.tsx'
 import { AgentForm, useAgentDraft } from './AgentForm.tsx'
 import styles from './agents.module.css'

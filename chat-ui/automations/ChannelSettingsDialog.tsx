@@ -1,6 +1,5 @@
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
-import { ScrollArea, Sheet } from '../kit/index.ts'
-import { DialogBody } from '../people/DialogBody.tsx'
+import { DialogBody, ScrollArea, Sheet } from '../kit/index.ts'
 import styles from './automations.module.css'
 import { GrowthSettings } from './GrowthSettings.tsx'
 import { MorningBriefSettings } from './MorningBriefSettings.tsx'

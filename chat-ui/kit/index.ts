@@ -27,6 +27,7 @@ export { VirtualList, type ListView, type VirtualListHandle, type VirtualListPro
 export { ListScreen } from './ListScreen.tsx'
 export { Over, type OverProps } from './Over.tsx'
 export { compactSheetContext, MenuEntry, Sheet, SheetItem, type SheetItemProps, type SheetProps } from './Sheet.tsx'
+export { DialogBody } from './DialogBody.tsx'
 export { ConfirmDialog, DiscardDialog, type ConfirmDialogProps } from './ConfirmDialog.tsx'
 export { DialogForm, PromptDialog, type DialogFormProps, type PromptDialogProps } from './PromptDialog.tsx'
 export { NoticeToast } from './NoticeToast.tsx'

@@ -5,9 +5,8 @@ import {
   workspaceCreateErrorText, type OrganisationLookup,
 } from '../../chat-core/api/companies.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
-import { ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
+import { DialogBody, ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
-import { DialogBody } from './DialogBody.tsx'
 import styles from './dialogs.module.css'
 
 /** Puts a firm on the workspace, from the number that it has in the national register. */

@@ -6,10 +6,9 @@ import {
 } from '../../chat-core/invitations/groupInvite.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
-import { ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
+import { DialogBody, ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { useGuardedRun } from '../useGuardedRun.ts'
-import { DialogBody } from './DialogBody.tsx'
 import styles from './dialogs.module.css'
 
 type Previewed = { invite: GroupInvite; preview: InvitePreview }
@@ -57,7 +56,7 @@ export function InviteDialog({ link: received = '', onClose }: OverlayProps<'inv
             onPress={() => run(async () => {
               const outcome = await shareText(appInviteText)
               if (outcome === 'copied') return 'Invitasjonen er kopiert.'
-              if (outcome === 'shared') return 'Invitasjonen er delt.'
+              return outcome === 'shared' ? 'Invitasjonen er delt.' : undefined
             })}
           />
         )}

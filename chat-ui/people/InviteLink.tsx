@@ -97,7 +97,7 @@ export function InviteLink({ conversation: ref }: { conversation: ConversationRe
               onPress={() => run(async () => {
                 const outcome = await shareText(link)
                 if (outcome === 'copied') return 'Gruppelenken er kopiert.'
-                if (outcome === 'shared') return 'Gruppelenken er delt.'
+                return outcome === 'shared' ? 'Gruppelenken er delt.' : undefined
               })}
             />
           )}

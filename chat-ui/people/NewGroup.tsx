@@ -1,11 +1,10 @@
 import { useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { ChannelTemplate } from '../../chat-core/shell/manifest.ts'
-import { Column, ErrorLine, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
+import { Column, DialogBody, ErrorLine, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import { useGuardedRun } from '../useGuardedRun.ts'
 import styles from './dialogs.module.css'
-import { DialogBody } from './DialogBody.tsx'
 import { GroupFields } from './GroupFields.tsx'
 import { MemberPicker } from './MemberPicker.tsx'
 

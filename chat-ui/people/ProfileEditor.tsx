@@ -1,9 +1,10 @@
 import { useState } from 'react'
 import { cardFields, cardFormOf, mergeProfileCardEdit, type CardForm } from '../../chat-core/profile/cardEdit.ts'
-import { EmptyText, ErrorLine, PillButton, PrimaryPillButton, Row, Sheet, Text, TextField } from '../kit/index.ts'
+import {
+  DialogBody, EmptyText, ErrorLine, PillButton, PrimaryPillButton, Row, Sheet, Text, TextField,
+} from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { useGuardedRun } from '../useGuardedRun.ts'
-import { DialogBody } from './DialogBody.tsx'
 import { useContact } from './useContact.ts'
 
 type Field = { label: string; placeholder: string; maxLength: number; type?: 'tel' | 'url' }

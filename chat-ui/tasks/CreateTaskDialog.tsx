@@ -9,10 +9,10 @@ import { quotedText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { CardEyebrow } from '../cards/pieces.tsx'
 import {
-  ErrorLine, FilterChip, LabeledChipGroup, LiveText, PillButton, PrimaryPillButton, Row, Sheet, Text, TextField,
+  DialogBody, ErrorLine, FilterChip, LabeledChipGroup, LiveText, PillButton, PrimaryPillButton, Row, Sheet, Text,
+  TextField,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import { DialogBody } from '../people/DialogBody.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import { useGuardedRun } from '../useGuardedRun.ts'
 import { DueDateField } from './DueDateField.tsx'

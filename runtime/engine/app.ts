@@ -122,8 +122,9 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
     this.#ready ??= this.#options.boot().then(
       () => {
         // An app that was ended meanwhile must not begin its work.
-        if (this.#isEnding) return new Promise(() => {})
+        if (this.#isEnding) return new Promise<undefined>(() => {})
         this.#isReady = true
+        return undefined
       },
       error => {
         if (!this.#isEnding) {

@@ -16,8 +16,8 @@ export function serveMedia(server: Server, media: Media) {
     // "//" is a path that no address can be made of.
     const { pathname, searchParams } = new URL(URL.canParse(address, media.url) ? address : '/', media.url)
     const seat = pathname === '/rtc' ? media.seatOf(searchParams.get('access_token') ?? '') : undefined
-    if (!seat) return socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n')
-    if (media.isCut(seat.identity)) return socket.destroy()
+    if (!seat) return void socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n')
+    if (media.isCut(seat.identity)) return void socket.destroy()
     rooms ??= import('./rooms.ts').then(({ createMediaRooms }) => createMediaRooms(media))
     rooms.then(
       ({ connect }) => connect(seat, request, socket, head),

@@ -69,6 +69,7 @@ function useSharedIn(list: { current: VirtualizerHandle | null }): () => void {
   }, [stores, list])
 }
 
+// A column more also needs its cell in `FileRow` and `FolderRow`, and its width in both grids of `rows.module.css`.
 const columns = [
   { label: 'Navn', sort: 'name', className: undefined },
   { label: 'Delt i', sort: null, className: styles.sharedIn },

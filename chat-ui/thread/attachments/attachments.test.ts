@@ -35,7 +35,7 @@ class FakeAudio extends EventTarget {
     this.#src = url
     this.paused = true
     queueMicrotask(() => {
-      if (url.includes('old')) return this.dispatchEvent(new Event('error'))
+      if (url.includes('old')) return void this.dispatchEvent(new Event('error'))
       this.duration = 65
       this.dispatchEvent(new Event('loadedmetadata'))
     })

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { compactSheetContext } from '../kit/index.ts'
-import styles from './dialogs.module.css'
+import styles from './DialogBody.module.css'
+import { compactSheetContext } from './Sheet.tsx'
 
 /** The parts of a long dialog, with rows that take little room and stand in line with its texts. */
 export function DialogBody({ children }: { children: ReactNode }) {
