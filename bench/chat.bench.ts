@@ -38,7 +38,10 @@ function rowModel(): Measurement {
   })
   let messages = Array.from({ length: 10_000 }, (_, index) => message(index + 1))
   const rowsOf = createRowModel(INGRID)
-  const rest = { pending: [], uploads: [], readTo: 0, unreadFrom: null, secure: false, events: [], now: new Date() }
+  const rest = {
+    conversation: 'acme:1' as const, pending: [], uploads: [], readTo: 0, unreadFrom: null, secure: false, events: [],
+    now: new Date(),
+  }
   rowsOf({ messages, ...rest })
   const times = Array.from({ length: 50 }, (_, round) => {
     const began = performance.now()

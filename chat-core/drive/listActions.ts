@@ -1,8 +1,8 @@
 import { listSpaceFiles, postFolder } from '../api/drive.ts'
 import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api/driveErrors.ts'
 import type { DriveFile, DriveFolder, DriveListing } from '../api/driveRecords.ts'
-import { sameValue } from '../values.ts'
 import { sameAccount } from '../chat/accountChange.ts'
+import { keepRows } from '../values.ts'
 import { runChange } from './changes.ts'
 import { driveListParams } from './sorting.ts'
 import {
@@ -164,8 +164,8 @@ export async function readAsMany(
 /** Takes the place of what was listed. */
 const showPage = (state: DriveFields, page: DriveListing) => ({
   ...clearSessionExpiredErrors(state),
-  files: keepRecords(state.files, page.files, fileId),
-  folders: keepRecords(state.folders, page.folders, folderId),
+  files: keepRows(state.files, page.files, 'file_id'),
+  folders: keepRows(state.folders, page.folders, 'folder_id'),
   cursor: page.next_cursor,
 })
 
@@ -188,20 +188,6 @@ function withOwnChanges(
 
 export const fileId = (file: DriveFile) => file.file_id
 export const folderId = (folder: DriveFolder) => folder.folder_id
-
-/** The new list with every old record that says the same, so that rows without news aren't drawn again. */
-export function keepRecords<Row extends object>(
-  old: readonly Row[],
-  next: readonly Row[],
-  idOf: (row: Row) => string,
-): readonly Row[] {
-  const known = new Map(old.map(row => [idOf(row), row]))
-  const kept = next.map(row => {
-    const before = known.get(idOf(row))
-    return before && sameValue(before, row) ? before : row
-  })
-  return kept.length === old.length && kept.every((row, index) => row === old[index]) ? old : kept
-}
 
 /** What is listed already, such as a new document on top of the list, doesn't come again on its own page. */
 export function append<Row>(rows: readonly Row[], more: readonly Row[], idOf: (row: Row) => string): readonly Row[] {

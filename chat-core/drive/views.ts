@@ -7,10 +7,11 @@ import type { DriveFile, DriveFilters, DriveFolder, DriveListing } from '../api/
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { keepRows } from '../values.ts'
 import { runChange } from './changes.ts'
 import { createFileDetails, noDetails, type DetailActions, type DetailFields } from './fileDetails.ts'
 import { createFolderActions, type FolderActions } from './folderActions.ts'
-import { append, fileId, folderId, keepRecords, readAsMany } from './listActions.ts'
+import { append, fileId, folderId, readAsMany } from './listActions.ts'
 import { findDriveFile, patchDriveFile } from './records.ts'
 import { replaceFile, withoutFile, type DriveStore } from './state.ts'
 import type { DriveUserNames } from './userNames.ts'
@@ -99,8 +100,8 @@ export function createDriveViewsStore(
       const page = await fetchRows(null, 'Kunne ikke hente listen.', count)
       if (!page) return
       set(state => ({
-        files: keepRecords(state.files, page.files, fileId),
-        folders: keepRecords(state.folders, page.folders, folderId),
+        files: keepRows(state.files, page.files, 'file_id'),
+        folders: keepRows(state.folders, page.folders, 'folder_id'),
         cursor: page.next_cursor,
         loading: false,
         loaded: true,

@@ -118,8 +118,9 @@ function useRows(conversation: ConversationRef): MessageListRow[] {
   const readTo = readToByOthers(readState, me)
   return useMemo(
     () => rowsOf({
+      conversation,
       messages,
-      pending: pending.filter(entry => entry.conversationId === conversation),
+      pending,
       uploads: notArrived(sentPendingAttachments(attachments.getState().items, conversation), messages),
       readTo,
       // The cache only has messages that were read already; where the new ones begin shows with the server's answer.

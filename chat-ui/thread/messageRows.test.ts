@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Message, PendingMessage } from '../../chat-core/api/types.ts'
+import type { ConversationRef, Message, PendingMessage } from '../../chat-core/api/types.ts'
 import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
 import type { SecurityEvent } from '../../chat-core/secure/keyRing.ts'
 import { createRowModel, type MessageListRow, type RowSources } from './messageRows.ts'
@@ -20,14 +20,15 @@ function message(text: string, more: Partial<Message> = {}): Message {
   }
 }
 const at = (time: string[]) => (time.length > 1 ? time.join('T') : `2026-03-30T${time[0]}`)
-const waiting = (time: string) =>
-  ({ clientToken: time, body: '', createdAt: at(time.split(' ')), failed: false }) as PendingMessage
+const waiting = (time: string, conversationId: ConversationRef = 'a:1') =>
+  ({ clientToken: time, conversationId, createdAt: at(time.split(' ')) }) as PendingMessage
 const upload = (time: string) => ({ id: time, sentAt: at(time.split(' ')) }) as AttachmentItem
 const event = (afterSeq: number): SecurityEvent =>
   ({ kind: 'new_device', email: 'kari@x.no', deviceId: 'd', deviceName: 'Mac', afterSeq, at: '2026-03-30T10:00' })
 
 const none = {
-  messages: [], pending: [], uploads: [], readTo: 0, unreadFrom: null, secure: false, events: [], now,
+  conversation: 'a:1', messages: [], pending: [], uploads: [], readTo: 0, unreadFrom: null, secure: false, events: [],
+  now,
 } satisfies RowSources
 
 /** `^` stands before the first row of a run, `$` after the last one. */
@@ -60,7 +61,7 @@ test.each<[string, Partial<RowSources>, string]>([
   ],
   [
     'what waits comes last, whatever its time',
-    { messages: [message('1 me 10:00')], pending: [waiting('10:01'), waiting('2026-03-29 09:00')] },
+    { messages: [message('1 me 10:00')], pending: [waiting('10:01'), waiting('10:02', 'a:2'), waiting('2026-03-29 09:00')] },
     '[I dag] ^1 pending$ [I går] ^pending$',
   ],
   [

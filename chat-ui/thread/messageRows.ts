@@ -1,6 +1,8 @@
-import type { Message, PendingMessage } from '../../chat-core/api/types.ts'
+import type { ConversationRef, Message, PendingMessage } from '../../chat-core/api/types.ts'
 import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
-import { continuesRun, findMessage, isPendingRow, type ThreadRow } from '../../chat-core/chat/merging.ts'
+import {
+  continuesRun, findMessage, isPendingRow, threadRowsWithPending, type ThreadRow,
+} from '../../chat-core/chat/merging.ts'
 import type { SecurityEvent } from '../../chat-core/secure/keyRing.ts'
 import { daySeparatorLabel, isSameDay } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
@@ -27,9 +29,10 @@ export type MessageListRow =
   | (InRun & { type: 'upload'; key: string; id: string })
 
 export type RowSources = {
+  conversation: ConversationRef
   /** Ascending. */
-  messages: readonly Message[]
-  /** My texts for this conversation that aren't on the server yet. */
+  messages: Message[]
+  /** My texts that aren't on the server yet, for this and other conversations. */
   pending: readonly PendingMessage[]
   /** My files on their way. */
   uploads: readonly AttachmentItem[]
@@ -66,7 +69,7 @@ export function createRowModel(me: string): (sources: RowSources) => MessageList
     return joint
   }
 
-  return ({ messages, pending, uploads, readTo, unreadFrom, secure, events, now }) => {
+  return ({ conversation, messages, pending, uploads, readTo, unreadFrom, secure, events, now }) => {
     const rows: MessageListRow[] = []
     const others = new Map<string, MessageListRow>()
     /** The last row of a run, as long as nobody knows whether the run goes on. */
@@ -146,8 +149,7 @@ export function createRowModel(me: string): (sources: RowSources) => MessageList
       })
       previous = row
     }
-    messages.forEach(add)
-    pending.forEach(add)
+    threadRowsWithPending(messages, pending, conversation).forEach(add)
     addEvents(Number.MAX_SAFE_INTEGER)
 
     let time = previous && rowTime(previous)
