@@ -201,7 +201,7 @@ test('a post goes out once, with every description at its picture, though the an
 
   // Stored, but the answer is lost, and nobody can look either.
   fault('/posts', { method: 'POST', cut: true })
-  fault('/posts', { method: 'GET', status: 502 })
+  fault('/posts', { method: 'GET', status: 502, times: 2 })
   await feed().publish()
   expect([draft().error, draft().text]).toEqual(['Kunne ikke publisere innlegget. Prøv igjen.', 'Kake?'])
   await feed().publish()
@@ -223,6 +223,35 @@ test('a post goes out once, with every description at its picture, though the an
   expect(draft().text).toBe('Kake?')
   await feed().publish()
   expect(texts(feed().posts)).toEqual(['Kake?', 'Kake?'])
+})
+
+test('what was changed after a lost answer goes out only when somebody presses once more', async () => {
+  const { feed } = await openFeed()
+  feed().startPost()
+  feed().changePost({ company: 'solbakken', text: 'Kake kl. 10' })
+  fault('/posts', { method: 'POST', cut: true })
+  fault('/posts', { method: 'GET', status: 502, times: 2 })
+  await feed().publish()
+  feed().changePost({ text: 'Kake kl. 14' })
+  await feed().publish()
+  expect([texts(feed().posts), postDraft(feed())]).toEqual([
+    ['Kake kl. 10'], expect.objectContaining({ text: 'Kake kl. 14', error: expect.stringMatching(/^Innlegget er alt publisert/) }),
+  ])
+  await feed().publish()
+  expect(texts(feed().posts)).toEqual(['Kake kl. 14', 'Kake kl. 10'])
+
+  const written = () => feed().thread!.comments.map(({ body }) => body)
+  feed().writeComment('Kommer')
+  fault('/comments', { method: 'POST', cut: true })
+  fault('/api/company-feed/posts/', { method: 'GET', status: 502, times: 2 })
+  await feed().sendComment()
+  feed().writeComment('Kommer ikke')
+  await feed().sendComment()
+  expect([written(), commentDraft(feed())]).toEqual([
+    ['Kommer'], expect.objectContaining({ text: 'Kommer ikke', error: expect.stringMatching(/^Kommentaren er alt sendt/) }),
+  ])
+  await feed().sendComment()
+  expect([written(), commentDraft(feed()).text]).toEqual([['Kommer', 'Kommer ikke'], ''])
 })
 
 test('what somebody writes waits for them, in its account, until they sign out there', async () => {

@@ -2,7 +2,6 @@ import { createStore } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatState, ChatStore } from '../chat/state.ts'
-import { systemClock, type Clock } from '../clock.ts'
 import { createFeedList } from './list.ts'
 import type { FeedCore, FeedFields, FeedState, FeedStore } from './state.ts'
 import { createFeedThread } from './thread.ts'
@@ -12,12 +11,12 @@ const nothing: Omit<FeedFields, 'account' | 'writing'> = {
   posts: [], loading: false, error: null, cursors: null, tags: [], vocabulary: [], busy: false, thread: null,
 }
 
-type World = Pick<FeedCore, 'feedRequests' | 'feedUnread' | 'newsSelection'> & { clock?: Clock }
+type World = Pick<FeedCore, 'feedRequests' | 'feedUnread' | 'newsSelection'>
 
 /** The news of all followed companies as one list, the open post, and what the person writes. */
-export function createFeedStore(chat: ChatStore, { clock = systemClock, ...world }: World): FeedStore {
+export function createFeedStore(chat: ChatStore, world: World): FeedStore {
   const store = createStore<FeedState>((set, get) => {
-    const core: FeedCore = { chat, clock, get, set, ...world }
+    const core: FeedCore = { chat, get, set, ...world }
     return {
       ...nothing,
       account: openAccount(chat.getState()),

@@ -74,4 +74,8 @@ export const feedReactionEmoji = ['👍', '❤️', '🎉', '👏', '😄', '�
 export const reactedByMe = ({ members }: FeedReaction, me: string): boolean =>
   (members ?? []).some(member => isSamePerson(member, me))
 
+/** Whether somebody has written just this. */
+export const isWrittenBy = ({ author_email, body }: Pick<FeedPost, 'author_email' | 'body'>, me: string, text: string) =>
+  isSamePerson(author_email, me) && (body ?? '').trim() === text
+
 export const isSamePerson = (email: string | undefined, me: string) => email?.toLowerCase() === me.toLowerCase()

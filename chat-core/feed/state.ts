@@ -1,13 +1,12 @@
 import type { StoreApi } from 'zustand/vanilla'
-import type { FeedComment, FeedPost, FeedTag } from '../api/feed.ts'
+import type { FeedComment, FeedPost, FeedPostInput, FeedTag } from '../api/feed.ts'
 import type { PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
-import type { Clock } from '../clock.ts'
+import type { LostTry } from '../sendOnce.ts'
 import type { FeedCursors } from './companies.ts'
 import type { PostPlace } from './posts.ts'
 import type { FeedOpenRequestStore } from './requests.ts'
 import type { CompanyNewsSelectionStore } from './selection.ts'
-import type { Try } from './sendOnce.ts'
 import type { FeedUnreadStore } from './unread.ts'
 
 /** The open post with its comments. */
@@ -24,6 +23,10 @@ export type WrittenTags = { tags: readonly string[]; typedTag: string }
 
 export type DraftFile = PickedFile & { id: number; alt: string }
 
+/** `Work` as it was sent, and the ids of what stood there before. */
+export type LostPost = LostTry<FeedPostInput & { company: string; body: string }, readonly string[]>
+export type LostComment = LostTry<{ text: string; parent: string }, readonly string[]>
+
 export type PostDraft = WrittenTags & {
   company: string
   text: string
@@ -33,7 +36,7 @@ export type PostDraft = WrittenTags & {
   publishing: boolean
   error: string | null
   /** An earlier try that may have arrived. */
-  unsure: Try | null
+  lost: LostPost | null
 }
 
 /** What is being written below a post. */
@@ -45,7 +48,7 @@ export type CommentDraft = {
   edit: (WrittenTags & { comment: FeedComment | null; text: string }) | null
   sending: boolean
   error: string | null
-  unsure: Try | null
+  lost: LostComment | null
 }
 
 /** What somebody has begun to write, `comments` by `placeKey`. */
@@ -119,7 +122,6 @@ export type FeedStore = StoreApi<FeedState>
 /** What the parts of the store share. */
 export type FeedCore = {
   chat: ChatStore
-  clock: Clock
   get: () => FeedState
   set: (change: Partial<FeedFields>) => void
   feedRequests: FeedOpenRequestStore

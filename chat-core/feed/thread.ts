@@ -2,15 +2,15 @@ import {
   addFeedComment, deleteFeedComment, deleteFeedPost, editFeedComment, editFeedPost, getFeedPost, type FeedComment,
   type FeedPost,
 } from '../api/feed.ts'
-import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
-import { findPost, keepOwnChanges, placeKey, replaceFeedPost, type PostPlace } from './posts.ts'
-import { isOfTry, sendOnce, type Try } from './sendOnce.ts'
+import { newIn, sendOnce } from '../sendOnce.ts'
+import { findPost, isWrittenBy, keepOwnChanges, placeKey, replaceFeedPost, type PostPlace } from './posts.ts'
 import type { CommentDraft, FeedCore, FeedState, FeedThread, FeedThreadActions, Writing } from './state.ts'
 import { feedTagLabel, withTypedTag } from './tags.ts'
 
 export const noWriting: Writing = { post: null, comments: {} }
-const emptyDraft: CommentDraft = { text: '', replyTo: null, edit: null, sending: false, error: null, unsure: null }
+const emptyDraft: CommentDraft = { text: '', replyTo: null, edit: null, sending: false, error: null, lost: null }
 
 /** What is being written below the open post. */
 export const commentDraft = ({ account, thread, writing }: FeedState): CommentDraft =>
@@ -19,7 +19,7 @@ export const commentDraft = ({ account, thread, writing }: FeedState): CommentDr
 export const openFeedPost = ({ posts, thread }: FeedState): FeedPost | undefined =>
   thread ? findPost(posts, thread) : undefined
 
-export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThreadActions {
+export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadActions {
   let reads = 0
 
   const isOpen = (place: PostPlace) => {
@@ -40,6 +40,17 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
     set({ posts: replaceFeedPost(posts, { company_slug, post_id, comment_count: comments.length }) })
   }
 
+  /** A new one at the end, a changed one in its place. */
+  function showComment(comment: FeedComment): void {
+    const { comments } = get().thread!
+    const { comment_id: id } = comment
+    const isThere = comments.some(one => one.comment_id === id)
+    const changed = isThere
+      ? comments.map(one => (one.comment_id === id ? { ...one, ...comment } : one))
+      : [...comments, comment]
+    setComments(changed, { sent: id })
+  }
+
   /** Also for an account that isn't open any more: an answer must find what it is about. */
   function changeDraft(account: string, place: PostPlace, change: Partial<CommentDraft>): void {
     const { writing } = get()
@@ -56,28 +67,29 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
   }
 
   /** Answers what to do with the answer, as long as its post is still open. */
-  async function send(
+  async function saveEdit(
     client: ApiClient,
     { company, postId }: PostPlace,
-    { edit, replyTo, text, unsure }: CommentDraft,
-    attempt: Try,
+    { comment, tags, text, typedTag }: NonNullable<CommentDraft['edit']>,
   ): Promise<{ post: FeedPost } | { comment: FeedComment }> {
-    const written = (edit?.text ?? text).trim()
-    if (edit?.comment) {
-      return { comment: await editFeedComment(client, company, postId, edit.comment.comment_id, written) }
-    }
-    if (edit) return { post: await editFeedPost(client, company, postId, written, withTypedTag(edit.tags, edit.typedTag)) }
-    const parent = replyTo?.comment_id ?? ''
-    const comment = await sendOnce({
-      send: () => addFeedComment(client, company, postId, written, parent),
-      async find() {
-        const { comments } = await getFeedPost(client, company, postId)
-        return comments.find(one =>
-          (one.parent_comment_id ?? '') === parent && isOfTry(attempt, one.comment_id, one, { me: client.me, text: written }))
-      },
-      unsure: unsure !== null,
+    const written = text.trim()
+    return comment
+      ? { comment: await editFeedComment(client, company, postId, comment.comment_id, written) }
+      : { post: await editFeedPost(client, company, postId, written, withTypedTag(tags, typedTag)) }
+  }
+
+  function addComment(client: ApiClient, { comments: shown, company, postId }: FeedThread, { lost, replyTo, text }: CommentDraft) {
+    const read = async () => (await getFeedPost(client, company, postId)).comments
+    const work = { text: text.trim(), parent: replyTo?.comment_id ?? '' }
+    return sendOnce({
+      work,
+      lost,
+      note: async () => (await read().catch(() => shown)).map(commentId),
+      send: () => addFeedComment(client, company, postId, work.text, work.parent),
+      find: async ({ before, work: sent }) =>
+        newIn(await read(), before, commentId).find(comment =>
+          (comment.parent_comment_id ?? '') === sent.parent && isWrittenBy(comment, client.me, sent.text)),
     })
-    return { comment }
   }
 
   return {
@@ -128,21 +140,26 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
       if (!place || draft.sending || !(draft.edit?.text ?? draft.text).trim()) return
       const { client } = chat.getState()
       const isSameAccount = sameAccount(chat.getState)
-      const attempt = draft.unsure ?? { at: clock.now(), known: place.comments.map(({ comment_id: id }) => id) }
+      const end = (change: Partial<CommentDraft>) => changeDraft(account, place, { sending: false, ...change })
       changeDraft(account, place, { sending: true, error: null })
       changeThread({ error: null })
-      try {
-        const answer = await send(client, place, draft, attempt)
-        changeDraft(account, place, { sending: false, ...(draft.edit ? { edit: null } : { text: '', replyTo: null, unsure: null }) })
-        if (!isSameAccount()) return
-        if ('post' in answer) set({ posts: replaceFeedPost(get().posts, answer.post) })
-        else if (isOpen(place)) {
-          setComments(withComment(get().thread!.comments, answer.comment), { sent: answer.comment.comment_id })
+      if (draft.edit) {
+        try {
+          const answer = await saveEdit(client, place, draft.edit)
+          end({ edit: null })
+          if (!isSameAccount()) return
+          if ('post' in answer) set({ posts: replaceFeedPost(get().posts, answer.post) })
+          else if (isOpen(place)) showComment(answer.comment)
+        } catch {
+          end({ error: failedText(draft) })
         }
-      } catch (error) {
-        const unsure = !draft.edit && isUnanswered(error) ? attempt : draft.unsure
-        changeDraft(account, place, { sending: false, error: failedText(draft), unsure })
+        return
       }
+      const outcome = await addComment(client, place, draft)
+      if (outcome.state === 'failed') return end({ error: failedText(draft), lost: outcome.lost })
+      if (outcome.state === 'earlier') end({ error: EARLIER_ARRIVED, lost: null })
+      else end({ text: '', replyTo: null, lost: null })
+      if (isSameAccount() && isOpen(place)) showComment(outcome.item)
     },
 
     async deletePost() {
@@ -180,13 +197,8 @@ export function createFeedThread({ chat, clock, get, set }: FeedCore): FeedThrea
   }
 }
 
-/** A new one at the end, a changed one in its place. */
-function withComment(comments: readonly FeedComment[], comment: FeedComment): FeedComment[] {
-  const isThere = comments.some(({ comment_id: id }) => id === comment.comment_id)
-  return isThere
-    ? comments.map(one => (one.comment_id === comment.comment_id ? { ...one, ...comment } : one))
-    : [...comments, comment]
-}
+const EARLIER_ARRIVED = 'Kommentaren er alt sendt, slik den var da du trykket første gang. Trykk igjen for å sende denne også.'
+const commentId = ({ comment_id: id }: FeedComment) => id
 
 function failedText({ edit }: CommentDraft): string {
   if (!edit) return 'Kunne ikke sende kommentaren. Prøv igjen.'

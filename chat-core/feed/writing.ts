@@ -1,13 +1,13 @@
 import { createFeedPost, fetchFeedPage, type FeedPost } from '../api/feed.ts'
-import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
+import { newIn, sendOnce } from '../sendOnce.ts'
 import { cutText } from '../text/cutting.ts'
 import { isRecord } from '../values.ts'
 import { readVocabulary } from './list.ts'
-import { mergeFeedPosts, placeOf } from './posts.ts'
+import { isWrittenBy, mergeFeedPosts, placeOf } from './posts.ts'
 import { followedCompanies } from './selection.ts'
-import { isOfTry, sendOnce, type Try } from './sendOnce.ts'
-import type { FeedCore, FeedState, FeedWritingActions, PostDraft } from './state.ts'
+import type { FeedCore, FeedState, FeedWritingActions, LostPost, PostDraft } from './state.ts'
 import { withTypedTag } from './tags.ts'
 import { noWriting } from './thread.ts'
 
@@ -29,7 +29,7 @@ export const canPublish = (draft: PostDraft) =>
   !draft.publishing && draft.company !== '' && (draft.text.trim() !== '' || draft.files.length > 0) && !pollHint(draft)
 
 export function createFeedWriting(core: FeedCore): FeedWritingActions {
-  const { chat, clock, get, newsSelection, set } = core
+  const { chat, get, newsSelection, set } = core
   let files = 0
 
   /** Also for an account that isn't open any more. */
@@ -43,16 +43,21 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
   }
 
   /** Answers the new post. Works for the account and company in which it was written, whatever is open by then. */
-  function send({ company, files, options, tags, text, unsure }: PostDraft, attempt: Try): Promise<FeedPost> {
+  function send({ company, files, lost, options, tags, text }: PostDraft) {
     const { client } = chat.getState()
-    const body = text.trim()
+    const { posts: shown } = get()
+    const newest = async (of: string) => {
+      const { pinned, posts } = await fetchFeedPage(client, of)
+      return [...pinned, ...posts]
+    }
+    const work: LostPost['work'] = { company, body: text.trim(), files, pollOptions: options, tags }
     return sendOnce({
-      send: () => createFeedPost(client, company, { body, files, pollOptions: options, tags }),
-      async find() {
-        const { pinned, posts } = await fetchFeedPage(client, company)
-        return [...pinned, ...posts].find(post => isOfTry(attempt, post.post_id, post, { me: client.me, text: body }))
-      },
-      unsure: unsure !== null,
+      work,
+      lost,
+      note: async () => (await newest(company).catch(() => shown)).map(postId),
+      send: () => createFeedPost(client, company, work),
+      find: async ({ before, work: { body, company: of } }) =>
+        newIn(await newest(of), before, postId).find(post => isWrittenBy(post, client.me, body)),
     })
   }
 
@@ -62,7 +67,7 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
       const followed = followedCompanies(chat.getState(), newsSelection.getState().selection)
       const company = companies.find(({ slug }) => followed.includes(slug))?.slug ?? followed[0] ?? ''
       setDraft(get().account, {
-        company, text: '', files: [], options: [], tags: [], typedTag: '', publishing: false, error: null, unsure: null,
+        company, text: '', files: [], options: [], tags: [], typedTag: '', publishing: false, error: null, lost: null,
       })
     },
 
@@ -85,28 +90,31 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
     },
 
     async publish() {
-      const { account, posts } = get()
+      const { account } = get()
       const draft = postDraft(get())
       if (!draft || !canPublish(draft)) return
       const isCurrent = sameAccount(chat.getState)
       const whole = { ...draft, tags: withTypedTag(draft.tags, draft.typedTag), typedTag: '' }
-      const attempt = draft.unsure ?? { at: clock.now(), known: posts.map(({ post_id: id }) => id) }
       changeDraft(account, { tags: whole.tags, typedTag: '', publishing: true, error: null })
-      try {
-        const post = await send(whole, attempt)
-        setDraft(account, null)
-        if (!isCurrent()) return
-        set({ posts: mergeFeedPosts(get().posts, [post]) })
-        // Whoever has opened another post meanwhile stays there.
-        if (!get().thread) get().openPost(placeOf(post))
-        if (whole.tags.length > 0) void readVocabulary(core)
-      } catch (error) {
-        const unsure = isUnanswered(error) ? attempt : draft.unsure
-        changeDraft(account, { publishing: false, error: serverTextOf(error), unsure })
+      const outcome = await send(whole)
+      if (outcome.state === 'failed') {
+        return changeDraft(account, { publishing: false, error: serverTextOf(outcome.error), lost: outcome.lost })
       }
+      const { item: post, state } = outcome
+      if (state === 'earlier') changeDraft(account, { publishing: false, error: EARLIER_ARRIVED, lost: null })
+      else setDraft(account, null)
+      if (!isCurrent()) return
+      set({ posts: mergeFeedPosts(get().posts, [post]) })
+      if (state === 'earlier') return
+      // Whoever has opened another post meanwhile stays there.
+      if (!get().thread) get().openPost(placeOf(post))
+      if (whole.tags.length > 0) void readVocabulary(core)
     },
   }
 }
+
+const EARLIER_ARRIVED = 'Innlegget er alt publisert, slik det var da du trykket første gang. Trykk igjen for å publisere dette også.'
+const postId = ({ post_id: id }: FeedPost) => id
 
 /** The server says what is wrong with a post; the words of a broken connection are for nobody. */
 function serverTextOf(error: unknown): string {

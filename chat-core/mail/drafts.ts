@@ -1,4 +1,5 @@
 /** Rules for the mail that is being written. */
+import type { MailAccount } from '../api/mail.ts'
 import { hasUnfinishedAddress, parseAddressList, readTyped, uniqueAddresses } from './addresses.ts'
 import type { AddressField, MailCompose, MailDraft, MailWriting } from './state.ts'
 
@@ -6,6 +7,10 @@ const ADDRESS_FIELDS: readonly AddressField[] = ['to', 'cc', 'bcc']
 
 export const writingOf = ({ to, cc, bcc, subject, body, connectionId }: MailCompose): MailWriting =>
   ({ to, cc, bcc, typed: { to: '', cc: '', bcc: '' }, subject, body, connectionId })
+
+/** The mailbox that a mail leaves from: the chosen one as long as it is there, else the first. */
+export const senderOf = (accounts: readonly MailAccount[], chosen: string | undefined): MailAccount | undefined =>
+  accounts.find(account => account.connection_id === chosen) ?? accounts[0]
 
 /** Whether anything would be lost. */
 export function isChanged(compose: MailCompose | null, writing: MailWriting | null): boolean {

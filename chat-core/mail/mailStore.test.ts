@@ -4,7 +4,7 @@ import type { MailThread } from '../api/mail.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
-import { draftOf } from './drafts.ts'
+import { draftOf, senderOf } from './drafts.ts'
 import { createMailStore } from './mailStore.ts'
 import type { MailStore } from './state.ts'
 
@@ -35,6 +35,7 @@ const press = (mail: MailStore) => mail.getState().send(draftOf(mail.getState().
 
 async function sentBy(mail: MailStore, text: string) {
   await mail.getState().setFolder('sent')
+  await mail.getState().refresh()
   return mail.getState().threads.filter(thread => thread.snippet?.startsWith(text)).length
 }
 
@@ -164,22 +165,69 @@ test('a half-written mail waits for its account, and goes when that signs out', 
   expect(mail.getState().compose).toBeNull()
 })
 
+/** The next mail arrives, but nobody hears of it, and nobody can look whether it did. */
+function loseTheNextAnswer() {
+  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
+  // Sent mail is read once before.
+  workspace.faults.add({ path: '/inbox/threads', delay: 1, times: 1 })
+  workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
+}
+const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
+
 test('a mail whose answer was lost is sent once', async () => {
   const { mail } = await openMail()
   mail.getState().startCompose({ to: [JONAS], body: 'Bare én gang' })
   workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
   expect([await press(mail), mail.getState().compose, mail.getState().notice?.message]).toEqual([true, null, 'Sendt'])
 
-  // Now nobody can look whether it is out.
   await mail.getState().refresh()
   mail.getState().startCompose({ to: [JONAS], body: 'Og denne' })
-  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
-  workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
-  expect([await press(mail), mail.getState().sendError]).toEqual([false, 'E-posten ble ikke sendt. Prøv igjen.'])
+  loseTheNextAnswer()
+  expect([await press(mail), mail.getState().sendError]).toEqual([false, NOT_SENT])
   expect(mail.getState()).toMatchObject({ sending: false, writing: { body: 'Og denne' } })
   expect(await press(mail)).toBe(true)
   expect([await sentBy(mail, 'Bare én gang'), await sentBy(mail, 'Og denne')]).toEqual([1, 1])
 })
+
+test('a mail that never left is not taken for an earlier one with the same words', async () => {
+  const { mail } = await openMail()
+  const write = () => mail.getState().startCompose({ to: [JONAS], body: 'Ring meg' })
+  write()
+  expect(await press(mail)).toBe(true)
+  write()
+  workspace.faults.add({ path: '/messages/send', status: 500, times: 2 })
+  // Without a note of what was there before, nobody can tell.
+  workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
+  for (const _try of [1, 2]) {
+    expect([await press(mail), mail.getState().writing?.body, mail.getState().sendError]).toEqual([false, 'Ring meg', NOT_SENT])
+  }
+  expect(await sentBy(mail, 'Ring meg')).toBe(1)
+  expect([await press(mail), await sentBy(mail, 'Ring meg')]).toEqual([true, 2])
+})
+
+test('a mail that was changed after a lost answer waits for another press', async () => {
+  const { mail } = await openMail()
+  mail.getState().startCompose({ to: [JONAS], body: 'Møte kl. 10' })
+  loseTheNextAnswer()
+  expect(await press(mail)).toBe(false)
+  mail.getState().write({ body: 'Møte kl. 14' })
+  expect([await press(mail), mail.getState().writing?.body, mail.getState().sendError])
+    .toEqual([false, 'Møte kl. 14', expect.stringMatching(/^E-posten er alt sendt/)])
+  expect([await sentBy(mail, 'Møte kl. 10'), await sentBy(mail, 'Møte kl. 14')]).toEqual([1, 0])
+  expect([await press(mail), await sentBy(mail, 'Møte kl. 14')]).toEqual([true, 1])
+})
+
+test.each([['', 'primary'], ['borte', 'primary'], ['bakeriet', 'bakeriet']])(
+  'a mail that was started with the mailbox "%s" leaves from the one that "Fra" shows',
+  async (connectionId, sender) => {
+    const { mail } = await openMail()
+    mail.getState().startCompose({ to: [JONAS], body: 'Hei', connectionId })
+    await mail.getState().refresh()
+    expect(senderOf(mail.getState().accounts, connectionId)?.connection_id).toBe(sender)
+    expect([await press(mail), await sentBy(mail, 'Hei')]).toEqual([true, 1])
+    expect(mail.getState().threads[0]!.connection_id).toBe(sender)
+  },
+)
 
 test('an answer from another mailbox is found again when nobody heard that it went out', async () => {
   const { mail, wire } = await openMail()

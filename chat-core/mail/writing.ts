@@ -1,23 +1,24 @@
 import { accountId } from '../../common/account.ts'
-import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import {
   aiWriteMail, getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail,
 } from '../api/mail.ts'
-import { parseMailDate } from './dates.ts'
+import { sendOnce, type LostTry } from '../sendOnce.ts'
 import { replyRecipients, uniqueAddresses } from './addresses.ts'
-import { isChanged, textToSend, writingOf } from './drafts.ts'
+import { isChanged, senderOf, textToSend, writingOf } from './drafts.ts'
 import type { MailCompose, MailWriting, WritingActions } from './state.ts'
 import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject } from './texts.ts'
 import { callerOf, type MailWorld } from './world.ts'
 
 const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
+const EARLIER_ARRIVED = 'E-posten er alt sendt, slik den var da du trykket første gang. Trykk igjen for å sende denne også.'
 const NUVRA_FAILED = 'Nuvra kunne ikke skrive akkurat nå.'
 
 type Draft = { compose: MailCompose; writing: MailWriting }
 
 /** The mail that is being written. It lives here, so that no screen takes it along. */
 export function createWriting(world: MailWorld): WritingActions & { putAside(): void } {
-  const { cache, chat, clock, get, set } = world
+  const { cache, chat, get, set } = world
   let lastKey = 0
   /** Whose mail is open. When another account opens, the chat store has it already. */
   let owner = ''
@@ -26,8 +27,8 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
   /** The keys of mails on their way out. */
   const leaving = new Set<number>()
   let isShown = false
-  /** When a mail was first sent without an answer. It may be out. */
-  const unsure = new Map<number, number>()
+  /** Of mails that were sent without an answer. */
+  const lost = new WeakMap<MailCompose, LostMail>()
   cache.onDropped(session => waiting.delete(accountId(session)))
 
   const account = () => {
@@ -123,27 +124,38 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
       const { client, isCurrent } = callerOf(world)
       const from = owner
       const { key, quoted, replyToEmailId, gmailThreadId, threadId } = compose
+      const connectionId = sendingMailbox(draft.connectionId, compose)
       const mail: OutgoingMail = {
         ...draft,
         text: textToSend(draft.body, quoted),
         replyToEmailId,
         gmailThreadId,
-        connectionId: draft.connectionId || compose.connectionId,
+        connectionId,
       }
+      // Another mailbox than the one that got the mail doesn't know its thread.
+      const thread = replyToEmailId && connectionId === compose.connectionId ? threadId : undefined
       const isOpen = () => get().compose?.key === key
       leaving.add(key)
       set({ sending: true, sendError: null })
-      try {
-        await sendOnce(client, mail, compose)
-      } catch (failure) {
-        if (isOpen()) set({ sendError: NOT_SENT })
+      const outcome = await sendOnce({
+        work: { mail, thread },
+        lost: lost.get(compose),
+        note: () => newestSent(client, { mail, thread }),
+        send: () => sendMail(client, mail).then(() => true),
+        find: async attempt => await wasSent(client, attempt) || undefined,
+      })
+      leaving.delete(key)
+      if (isCurrent() || isOpen()) set({ sending: false })
+      if (outcome.state === 'failed' && outcome.lost) lost.set(compose, outcome.lost)
+      else lost.delete(compose)
+      if (outcome.state !== 'sent') {
+        const text = outcome.state === 'earlier' ? EARLIER_ARRIVED : NOT_SENT
+        if (outcome.state === 'earlier' && isCurrent()) void get().refresh()
+        if (isOpen()) set({ sendError: text })
         if (!isOpen() || !isShown) {
-          world.notices.getState().show({ key: 'mail-not-sent', text: NOT_SENT, tone: 'error', retrying: false })
+          world.notices.getState().show({ key: 'mail-not-sent', text, tone: 'error', retrying: false })
         }
-        throw failure
-      } finally {
-        leaving.delete(key)
-        if (isCurrent() || isOpen()) set({ sending: false })
+        throw outcome.state === 'failed' ? outcome.error : new Error(text)
       }
       if (isOpen()) replaceWith(null)
       forget(from, key)
@@ -158,7 +170,7 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
   const askNuvra: WritingActions['askNuvra'] = async (action, signal) => {
     const { compose, writing } = get()
     if (!compose?.replyToEmailId || !writing) throw new Error(NUVRA_FAILED)
-    const connectionId = writing.connectionId || compose.connectionId
+    const connectionId = sendingMailbox(writing.connectionId, compose)
     const request = { action, emailId: compose.replyToEmailId, body: writing.body, connectionId }
     try {
       const text = await aiWriteMail(chat().client, request, signal)
@@ -175,20 +187,9 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
     return { connectionId: connection_id ?? activeThread?.connection_id ?? '', threadId: activeThread?.thread_id }
   }
 
-  /** Without an answer the mail may be out all the same, so look for it before anybody sends it again. */
-  async function sendOnce(client: ApiClient, mail: OutgoingMail, compose: MailCompose): Promise<void> {
-    const pressed = clock.now()
-    const since = unsure.get(compose.key)
-    if (since !== undefined && await wasSent(client, mail, compose, since)) return
-    try {
-      await sendMail(client, mail)
-    } catch (failure) {
-      if (!isUnanswered(failure)) throw failure
-      unsure.set(compose.key, since ?? pressed)
-      // Whoever can't look can't tell either; the next press looks again.
-      if (!await wasSent(client, mail, compose, pressed).catch(() => false)) throw failure
-    }
-    unsure.delete(compose.key)
+  /** What "Fra" shows. Where no mailbox is known, the one that the mail was started with. */
+  function sendingMailbox(chosen: string | undefined, compose: MailCompose): string {
+    return senderOf(get().accounts, chosen)?.connection_id ?? (chosen || compose.connectionId)
   }
 
   return {
@@ -202,29 +203,29 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
   }
 }
 
-/** The server's clock may be a little behind. */
-const CLOCK_MARGIN_MS = 60_000
+/** `thread`: where the mail will stand, if that is known. */
+type MailWork = { mail: OutgoingMail; thread: string | undefined }
+/** With the ids of the newest messages before it. */
+type LostMail = LostTry<MailWork, readonly string[]>
 
-async function wasSent(
-  client: ApiClient,
-  mail: OutgoingMail,
-  { connectionId, threadId }: MailCompose,
-  since: number,
-): Promise<boolean> {
-  const isNew = (time?: string | null) => (parseMailDate(time)?.getTime() ?? 0) > since - CLOCK_MARGIN_MS
+async function newestSent(client: ApiClient, { mail, thread }: MailWork): Promise<string[]> {
+  if (thread) return (await getMailThreadMessages(client, thread, mail.connectionId)).map(message => message.email_id)
+  return (await listMailThreads(client, { folder: 'sent' })).map(one => one.latest_email_id)
+}
+
+async function wasSent(client: ApiClient, { before, work: { mail, thread } }: LostMail): Promise<boolean> {
   const recipients = (addresses: readonly string[] | null = []) => uniqueAddresses(addresses ?? []).toSorted().join()
-  // Another mailbox than the one that got the mail doesn't know its thread.
-  const threads = mail.replyToEmailId && threadId && mail.connectionId === connectionId
-    ? [{ thread_id: threadId, connection_id: mail.connectionId }]
-    : (await listMailThreads(client, { folder: 'sent' })).filter(thread => isNew(thread.last_received_at))
+  const isThis = (message: MailMessage) =>
+    message.direction === 'outbound'
+    && words(message.body_text) === words(mail.text)
+    && recipients(message.to_addresses) === recipients(mail.to)
+  const threads = thread
+    ? [{ thread_id: thread, connection_id: mail.connectionId }]
+    : (await listMailThreads(client, { folder: 'sent' })).filter(one => !before.includes(one.latest_email_id))
   for (const { thread_id, connection_id } of threads) {
     const messages = await getMailThreadMessages(client, thread_id, connection_id)
-    const isThis = (message: MailMessage) =>
-      message.direction === 'outbound'
-      && isNew(message.received_at)
-      && words(message.body_text) === words(mail.text)
-      && recipients(message.to_addresses) === recipients(mail.to)
-    if (messages.some(isThis)) return true
+    const firstNew = messages.findLastIndex(message => before.includes(message.email_id)) + 1
+    if (messages.slice(firstNew).some(isThis)) return true
   }
   return false
 }

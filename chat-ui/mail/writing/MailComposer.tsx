@@ -1,5 +1,5 @@
 import { memo, useState } from 'react'
-import { draftOf, isSendable } from '../../../chat-core/mail/drafts.ts'
+import { draftOf, isSendable, senderOf } from '../../../chat-core/mail/drafts.ts'
 import { isForwarded } from '../../../chat-core/mail/texts.ts'
 import { Icon } from '../../icons/index.ts'
 import {
@@ -91,7 +91,7 @@ function FromRow() {
   const accounts = useMail(state => state.accounts)
   const chosen = useMail(state => state.writing?.connectionId)
   const [list, setList] = useState<Point | null>(null)
-  const sender = accounts.find(account => account.connection_id === chosen) ?? accounts[0]
+  const sender = senderOf(accounts, chosen)
   if (!sender) return null
   const address = sender.connected_email
   const content = (

@@ -1,0 +1,50 @@
+import { isUnanswered } from './api/client.ts'
+import { sameValue } from './values.ts'
+
+/** A try that got no answer: what was sent, and what stood there before. It may have arrived, or may still do so. */
+export type LostTry<Work, Before> = { work: Work; before: Before }
+
+export type SendOutcome<Work, Before, Item> =
+  | { state: 'sent'; item: Item }
+  /** What an earlier try sent has arrived after all. The work, which is another by now, has not been sent. */
+  | { state: 'earlier'; item: Item }
+  /** To be handed in with the next try. */
+  | { state: 'failed'; error: unknown; lost: LostTry<Work, Before> | null }
+
+/**
+ * Sends what must not go out twice to a server that knows no key by which to tell a second try. When no answer comes, we
+ * look whether the work was done all the same, and so does the next try before it sends anything.
+ */
+export async function sendOnce<Work, Before, Item>({ find, lost, note, send, work }: {
+  work: Work
+  /** What the try before left behind. */
+  lost?: LostTry<Work, Before> | null
+  /** Notes what is there before anything is sent, so that `find` takes nothing older for the work. */
+  note: () => Promise<Before>
+  send: () => Promise<Item>
+  /** Looks for what a lost try made. */
+  find: (lost: LostTry<Work, Before>) => Promise<Item | undefined>
+}): Promise<SendOutcome<Work, Before, Item>> {
+  if (lost) {
+    try {
+      const item = await find(lost)
+      if (item !== undefined) return { state: sameValue(lost.work, work) ? 'sent' : 'earlier', item }
+    } catch (error) {
+      return { state: 'failed', error, lost }
+    }
+  }
+  // Whoever couldn't note that can't tell afterwards either. Then a lost answer counts as not sent, never as sent.
+  const before = await note().catch(() => null)
+  try {
+    return { state: 'sent', item: await send() }
+  } catch (error) {
+    if (!isUnanswered(error) || before === null) return { state: 'failed', error, lost: lost ?? null }
+    const mine = { work, before }
+    const item = await find(mine).catch(() => undefined)
+    return item === undefined ? { state: 'failed', error, lost: mine } : { state: 'sent', item }
+  }
+}
+
+/** Of a list that was read anew, what wasn't there when its ids were noted. */
+export const newIn = <Item>(list: readonly Item[], before: readonly string[], idOf: (item: Item) => string): Item[] =>
+  list.filter(item => !before.includes(idOf(item)))
