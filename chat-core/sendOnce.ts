@@ -4,6 +4,17 @@ import { sameValue } from './values.ts'
 /** A try that got no answer: what was sent, and what stood there before. It may have arrived, or may still do so. */
 export type LostTry<Work, Before> = { work: Work; before: Before }
 
+export type Sending<Work, Before, Item> = {
+  work: Work
+  /** What the try before left behind. */
+  lost?: LostTry<Work, Before> | null
+  /** Notes what is there before anything is sent, so that `find` takes nothing older for the work. */
+  note: () => Promise<Before>
+  send: () => Promise<Item>
+  /** Looks for what a lost try made. */
+  find: (lost: LostTry<Work, Before>) => Promise<Item | undefined>
+}
+
 export type SendOutcome<Work, Before, Item> =
   | { state: 'sent'; item: Item }
   /** What an earlier try sent has arrived after all. The work, which is another by now, has not been sent. */
@@ -15,16 +26,9 @@ export type SendOutcome<Work, Before, Item> =
  * Sends what must not go out twice to a server that knows no key by which to tell a second try. When no answer comes, we
  * look whether the work was done all the same, and so does the next try before it sends anything.
  */
-export async function sendOnce<Work, Before, Item>({ find, lost, note, send, work }: {
-  work: Work
-  /** What the try before left behind. */
-  lost?: LostTry<Work, Before> | null
-  /** Notes what is there before anything is sent, so that `find` takes nothing older for the work. */
-  note: () => Promise<Before>
-  send: () => Promise<Item>
-  /** Looks for what a lost try made. */
-  find: (lost: LostTry<Work, Before>) => Promise<Item | undefined>
-}): Promise<SendOutcome<Work, Before, Item>> {
+export async function sendOnce<Work, Before, Item>(
+  { find, lost, note, send, work }: Sending<Work, Before, Item>,
+): Promise<SendOutcome<Work, Before, Item>> {
   if (lost) {
     try {
       const item = await find(lost)
@@ -42,6 +46,21 @@ export async function sendOnce<Work, Before, Item>({ find, lost, note, send, wor
     const mine = { work, before }
     const item = await find(mine).catch(() => undefined)
     return item === undefined ? { state: 'failed', error, lost: mine } : { state: 'sent', item }
+  }
+}
+
+/**
+ * `sendOnce` for what has no draft to keep a lost try in: the same work, asked for again, is looked for first. Answers the
+ * item, and rejects with the failure.
+ */
+export function createSendOnce<Work, Before, Item>() {
+  let lost: LostTry<Work, Before> | null = null
+  return async (sending: Omit<Sending<Work, Before, Item>, 'lost'>): Promise<Item> => {
+    const isAgain = lost !== null && sameValue(lost.work, sending.work)
+    const outcome = await sendOnce({ ...sending, lost: isAgain ? lost : null })
+    lost = outcome.state === 'failed' ? outcome.lost : null
+    if (outcome.state === 'failed') throw outcome.error
+    return outcome.item
   }
 }
 

@@ -3,11 +3,12 @@ import {
   createAgent, deleteAgent, listAgents, listAgentTemplates, runAgent, updateAgent,
   type AgentTemplate, type AssistantAgent, type NewAgent,
 } from '../api/agents.ts'
+import { emptyAnswer } from '../api/answers.ts'
 import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
-import type { ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { createSendOnce, newIn } from '../sendOnce.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 
 type AgentsFields = {
@@ -47,6 +48,7 @@ type Begun = { client: ApiClient; company: string; isCurrent: () => boolean }
 export function createAgentsStore(chat: ChatStore): AgentsStore {
   /** Only the latest list counts. */
   let loads = 0
+  const sendAgentOnce = createSendOnce<NewAgent & { company: string; me: string }, readonly string[], string>()
 
   const store = createStore<AgentsState>((set, get) => {
     async function load(): Promise<void> {
@@ -112,8 +114,22 @@ export function createAgentsStore(chat: ChatStore): AgentsStore {
       clearTexts: () => set({ error: '', info: '' }),
 
       create: fields => act('new', async ({ client, company, isCurrent }) => {
-        const known = new Set(get().agents?.map(agent => agent.agent_id))
-        const ref = await createOnce(client, company, fields, known)
+        const { agents } = get()
+        const list = () => listAgents(client, company)
+        const id = await sendAgentOnce({
+          work: { ...fields, company, me: client.me },
+          note: async () => (agents ?? await list()).map(agentId),
+          async send() {
+            const answer = await createAgent(client, company, fields)
+            if (!answer?.conversation?.conversation_id) throw emptyAnswer('conversation')
+            return answer.conversation.conversation_id
+          },
+          find: async ({ before }) => newIn(await list(), before, agentId).find(agent =>
+            isMyAgent(agent) && agent.name === fields.name && agent.instruction === fields.instruction)?.conversation_id,
+        }).catch((failure: unknown) => {
+          throw isUnanswered(failure) ? new Error(maybeCreatedText) : failure
+        })
+        const ref = makeRef(company, id)
         if (!isCurrent()) return
         await chat.getState().refreshConversations()
         // The agent is there, so this must not look as if there was none. What went wrong shows above the list.
@@ -154,29 +170,7 @@ export function createAgentsStore(chat: ChatStore): AgentsStore {
   return store
 }
 
-/**
- * Answers where the new agent writes. When the answer gets lost, the agent may be there all the same: then it is looked
- * for among those that nobody knew before.
- */
-async function createOnce(
-  client: ApiClient,
-  company: string,
-  fields: NewAgent,
-  known: ReadonlySet<string>,
-): Promise<ConversationRef> {
-  let id: string | undefined
-  try {
-    id = (await createAgent(client, company, fields))?.conversation?.conversation_id
-  } catch (failure) {
-    if (!isUnanswered(failure)) throw failure
-  }
-  id ??= (await listAgents(client, company).catch(() => [])).find(agent =>
-    isMyAgent(agent) && !known.has(agent.agent_id)
-    && agent.name === fields.name && agent.instruction === fields.instruction)?.conversation_id
-  if (!id) throw new Error(maybeCreatedText)
-  return makeRef(company, id)
-}
-
+const agentId = ({ agent_id: id }: AssistantAgent) => id
 export const isMyAgent = ({ mine }: AssistantAgent) => mine !== false
 
 export function agentOwnerText({ owner_email }: AssistantAgent): string {

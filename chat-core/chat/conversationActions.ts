@@ -1,5 +1,4 @@
 import { createChatAppChannel } from '../api/chatApp.ts'
-import { isUnanswered } from '../api/client.ts'
 import { makeRef } from '../api/refs.ts'
 import {
   addMembers,
@@ -11,10 +10,10 @@ import {
   type ConversationChanges,
 } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, PostingPolicy } from '../api/types.ts'
+import { createSendOnce, newIn } from '../sendOnce.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
-import { findRow } from './rows.ts'
 import type { ChatStore } from './state.ts'
 
 export type NewGroup = {
@@ -27,6 +26,8 @@ export type NewGroup = {
   | { kind: 'group' | 'channel'; topic: string; posting_policy?: PostingPolicy }
 )
 
+const refOf = ({ conversation_id: ref }: Conversation) => ref
+
 /**
  * What people do with a whole conversation. The list shows it at once. The functions reject with the server's failure
  * after the list shows the former state again.
@@ -34,13 +35,15 @@ export type NewGroup = {
 export function createConversationActions(chat: ChatStore) {
   const get = chat.getState
   const rows = createRowChanges(get, chat.setState)
+  // Everybody in it would see a second one.
+  const sendGroupOnce = createSendOnce<NewGroup & { me: string }, readonly ConversationRef[], ConversationRef>()
 
   return {
     async createGroup(group: NewGroup): Promise<ConversationRef> {
       const isCurrent = sameAccount(get)
       const { company, members, title } = group
-      const { client, conversations: known } = get()
-      const send = () => 'template' in group
+      const { client, conversations: known, me } = get()
+      const create = () => 'template' in group
         ? createChatAppChannel(client.forCompany(company), company, {
             template_key: group.template,
             title: title.trim(),
@@ -53,19 +56,19 @@ export function createConversationActions(chat: ChatStore) {
             memberEmails: members,
             postingPolicy: group.posting_policy,
           })
-      try {
-        const { conversation } = await send()
-        if (isCurrent()) await get().refreshConversations()
-        return makeRef(company, conversation?.conversation_id ?? '')
-      } catch (failure) {
-        if (!isUnanswered(failure) || !isCurrent()) throw failure
-        // It may be there all the same, and everybody in it would see a second one.
-        await get().refreshConversations()
-        const made = get().conversations.find(row =>
-          row.company_slug === company && row.title === title.trim() && !findRow(known, row.conversation_id))
-        if (!made) throw failure
-        return made.conversation_id
-      }
+      const ref = await sendGroupOnce({
+        work: { ...group, me },
+        note: async () => known.map(refOf),
+        send: async () => makeRef(company, (await create()).conversation?.conversation_id ?? ''),
+        async find({ before }) {
+          if (!isCurrent()) return undefined
+          await get().refreshConversations()
+          return newIn(get().conversations, before, refOf)
+            .find(row => row.company_slug === company && row.title === title.trim())?.conversation_id
+        },
+      })
+      if (isCurrent()) await get().refreshConversations()
+      return ref
     },
 
     async updateConversation(

@@ -119,12 +119,26 @@ test('after a lost answer the vault shows who has access, and that no answer cam
   expect(vault().saveError).toBe('Fikk ikke svar fra Zelto. Prøv igjen.')
 })
 
-test('a new entry whose answer got lost is in the list, and its person hears of that', async () => {
+test('a new entry whose answer got lost is saved once, with what was changed since', async () => {
   const { vault } = await openVault()
-  office.workspace.faults.add({ path: '/vault/secrets', method: 'POST', cut: true, times: 1 })
-  expect(await vault().save({ ...input, scope: 'company', value: 'x' }, { company: 'solbakken' })).toBeNull()
+  const save = (value: string, more: object = {}) =>
+    vault().save({ ...input, ...more, scope: 'company', value }, { company: 'solbakken' })
+  const loseAnswer = () => office.workspace.faults.add({ path: '/vault/secrets', method: 'POST', cut: true, times: 1 })
+  loseAnswer()
+  expect(await save('x')).toMatchObject({ name: 'Nøkkel' })
+
+  loseAnswer()
+  slowly('/vault/secrets', { method: 'GET' })
+  office.workspace.faults.add({ path: '/vault/secrets', method: 'GET', status: 503, times: 1 })
+  expect(await save('y', { name: 'Alarm ny' })).toBeNull()
   expect(vault().saveError).toContain('kan være lagret likevel')
-  await eventually(() => expect(names(vault().secrets)).toContain('Nøkkel'))
+  await eventually(() => expect(names(vault().secrets)).toContain('Alarm ny'))
+  const saved = await save('z', { name: 'Alarm på lageret' })
+  await vault().refresh()
+  expect(names(vault().secrets).filter(name => /^(Alarm |Nøkkel)/.test(name)).toSorted()).toEqual(['Alarm på lageret', 'Nøkkel'])
+  await vault().open(saved!.secret_id)
+  await vault().reveal()
+  expect(vault().revealed?.value).toBe('z')
 })
 
 test('the answer to a change counts for its own entry, company and account', async () => {

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ApiClient } from '../api/client.ts'
 import {
-  createVaultSecret, getVaultSecret, isStaffSession, listVaultSecrets, loadVaultAudit, revealVaultSecret,
+  getVaultSecret, isStaffSession, listVaultSecrets, loadVaultAudit, revealVaultSecret,
   setVaultSecretStatus, shareVaultSecret, unshareVaultSecret, updateVaultSecret, type VaultAuditEvent, type VaultDetail,
   type VaultInput, type VaultLevel, type VaultScope, type VaultSecret, type VaultStatus,
 } from '../api/vault.ts'
@@ -10,6 +10,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { vaultErrorMessage } from './errors.ts'
+import { createNewEntry } from './newEntry.ts'
 
 export const vaultRevealMs = 30_000
 const UNLOCK_MS = 600_000
@@ -109,6 +110,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
   let opened: object | null = null
   let showing: object | null = null
   let writing: object | null = null
+  const newEntry = createNewEntry()
 
   const clientFor = (company: string): ApiClient => chat.getState().client.forCompany(company)
 
@@ -198,6 +200,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
 
       lock() {
         listing = opened = writing = null
+        newEntry.forget()
         // A question that the machine is still asking goes on; a second one beside it would confuse.
         set(({ epoch, unlocking }) => ({ ...nothing, ...forgetValue(), unlocking, epoch: epoch + 1 }))
       },
@@ -302,12 +305,15 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         }
       },
 
-      dismissError: () => set({ saveError: null }),
+      dismissError() {
+        newEntry.forget()
+        set({ saveError: null })
+      },
 
       async save(input, { company, id }) {
         if (get().saving) return null
         const send = (client: ApiClient) =>
-          id === undefined ? createVaultSecret(client, input) : updateVaultSecret(client, id, input)
+          id === undefined ? newEntry.save(client, input) : updateVaultSecret(client, id, input)
         const saved = await write(company, 'Kunne ikke lagre oppføringen.', send, secret => {
           if (input.value) set(forgetValue())
           const { active } = get()
