@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { parseRef } from '../api/refs.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
 import type { ChatStore } from './state.ts'
 
@@ -93,5 +94,5 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
   return store
 }
 
-/** Two environments may number alike, but they have no message of the same moment. */
-const keyOf = (message: Message) => `${message.conversation_id}/${message.message_seq}/${message.created_at}`
+/** Conversations may move. Two companies or environments may number alike, but have no message of the same moment. */
+const keyOf = ({ conversation_id: ref, created_at: at, message_seq: seq }: Message) => `${parseRef(ref).id}/${seq}/${at}`

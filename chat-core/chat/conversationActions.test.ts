@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ASSISTANT_EMAIL } from '../../common/settings.ts'
+import { makeRef, parseRef } from '../api/refs.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -8,13 +9,15 @@ import { createComposerStore } from './composer.ts'
 import { createConversationActions } from './conversationActions.ts'
 import { handlingLabel } from './handling.ts'
 import { createMessageActions } from './messageActions.ts'
-import { canMoveConversation, createMoving, fetchMovePreview } from './moving.ts'
+import { canMoveConversation, createMoving, fetchMovePreview, runMoveCommand } from './moving.ts'
 import { createReactions, hasReacted, withFeedback, withReactionToggled } from './reactions.ts'
 import { findRow } from './rows.ts'
 import { createSavedMessages } from './savedMessages.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
-import { withWorkspace } from './testing/office.ts'
+import { eventually, withWorkspace } from './testing/office.ts'
 
+/** She works in both companies. */
+const MARTE = 'marte.lien@solbakken.example'
 const office = withWorkspace()
 const down = () => office.workspace.faults.add({ path: '/api', status: 503, body: { error: 'Nede for vedlikehold' } })
 const refOf = (chat: ChatStore, kind: string, company = 'solbakken') =>
@@ -179,6 +182,22 @@ test('a group moves with its draft, once nothing waits to be sent', async () => 
   expect(chat.getState().drafts.getState().texts[moved!]).toBe('Halvferdig')
   expect(rowOf(chat, ref)).toBeUndefined()
   expect(await cache.loadThreadCache(chat.getState().session, ref)).toBeNull()
+})
+
+test.each([JONAS, MARTE])('%s goes on writing in a group that moves meanwhile', async member => {
+  const [ingrid, chat] = await Promise.all([office.signIn(INGRID), office.signIn(member)])
+  const ref = refOf(ingrid, 'group')
+  await chat.getState().openConversation(ref)
+  const answered = newest(chat)
+  chat.getState().setReplyTo(answered)
+  await eventually(() => expect(chat.getState().connected).toBe(true))
+  chat.getState().saveDraft(ref, 'Halvferdig')
+  await runMoveCommand(ingrid.getState().client, ref, 'fjordfrakt', 'a')
+  const moved = makeRef('fjordfrakt', parseRef(ref).id)
+  await eventually(() => expect(chat.getState().activeId).toBe(moved))
+  expect(chat.getState()).toMatchObject({ replyTo: answered, error: null })
+  expect(chat.getState().drafts.getState().texts[moved]).toBe('Halvferdig')
+  expect(rowOf(chat, moved)).toBeDefined()
 })
 
 test('what a move means is known before it', async () => {

@@ -7,7 +7,7 @@ import { sameValue } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { changeRow, findRow } from './rows.ts'
 import type { DraftActions, DraftStore, FileCaption } from './state.ts'
-import type { ChatCore, GetChat, SetChat } from './world.ts'
+import { followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const SAVE_PAUSE_MS = 800
 /** The words of this time are lost when the app ends at once. */
@@ -17,7 +17,7 @@ const KEEP_PAUSE_MS = 200
  * Texts that are being written. Until the server has confirmed one, no answer of the server may take its place, and the
  * page's database has it for the next start. Those of secure conversations stay there, sealed.
  */
-export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatCore) {
+export function createDrafts(set: SetChat, get: GetChat, { cache, clock, keys }: ChatCore) {
   const store: DraftStore = createStore(() => ({ texts: {} }))
   /** Written here and not confirmed yet; the value is the timer of the next save. */
   const unsaved = new Map<ConversationRef, unknown>()
@@ -56,14 +56,24 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     const isCurrent = sameAccount(get)
     try {
       await putDraft(client, ref, text.trim())
-    } catch {
-      // The text stays here, and goes along with the next change or at the next start.
+    } catch (error) {
+      const moved = followMove(keys(), ref, error)
+      // Otherwise the text stays here, and goes along with the next change or at the next start.
+      if (moved && moved !== ref && isCurrent()) move(ref, moved)
       return
     }
     if (!isCurrent() || textOf(ref) !== text) return
     unsaved.delete(ref)
     savedAt.set(ref, clock.now())
     keep()
+  }
+
+  /** The conversation has a new ref. The field may still show the old one. */
+  function move(from: ConversationRef, to: ConversationRef): void {
+    if (!unsaved.has(from)) return
+    clock.clearTimeout(unsaved.get(from))
+    unsaved.delete(from)
+    actions.saveDraft(to, textOf(from))
   }
 
   function keepSoon(): void {
@@ -145,6 +155,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock }: ChatC
     actions,
     store,
     showOnRow,
+    move,
 
     /** Puts the stored draft into the field of a conversation that opens. */
     open(ref: ConversationRef): void {

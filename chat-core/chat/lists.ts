@@ -134,6 +134,9 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const hasNews = conversations !== get().conversations
     set({ conversations, error: null, stale: false, offline: false })
     if (hasNews) saveSnapshot()
+    // It may have moved to another company, and its thread is told where.
+    const { activeId } = get()
+    if (findRow(before, activeId) && !findRow(conversations, activeId)) void get().refreshThread()
   }
 
   /** Fetches the full row. Fails with the server's failure. */

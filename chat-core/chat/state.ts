@@ -114,10 +114,10 @@ export type ListActions = {
 
 export type ThreadActions = {
   /**
-   * Takes a ref or a bare conversation id. Failures stand in `error`. `following`: the open conversation has moved
-   * there and nobody asked to see it.
+   * Takes a ref or a bare conversation id. Failures stand in `error`. `movedFrom`: the open conversation has moved
+   * from there, and nobody asked to see it.
    */
-  openConversation(refOrId: string, options?: { following?: boolean }): Promise<void>
+  openConversation(refOrId: string, options?: { movedFrom?: ConversationRef }): Promise<void>
   closeConversation(): void
   refreshThread(): Promise<void>
   loadOlder(): Promise<void>

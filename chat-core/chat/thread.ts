@@ -30,7 +30,8 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
   /** The read marks that are on their way. */
   const marking = new Map<ConversationRef, number>()
 
-  async function open(text: string, ticket = ++latest): Promise<void> {
+  /** A conversation that has moved from another ref takes along what the person has begun there. */
+  async function open(text: string, movedFrom: ConversationRef | null = null, ticket = ++latest): Promise<void> {
     const isSameAccount = sameAccount(get)
     const isLatest = () => ticket === latest && isSameAccount()
     // A link may come while the account still opens, and its rows with it.
@@ -41,7 +42,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
     const { company } = parseRef(ref)
     const { companies, conversations } = get()
     const row = findRow(conversations, ref)
-    if (!row && company !== DIRECT && companies.length > 0 && !companies.some(({ slug }) => slug === company)) {
+    if (!row && !movedFrom && company !== DIRECT && companies.length > 0 && !companies.some(({ slug }) => slug === company)) {
       return set({ error: 'Selskapet er ikke tilgjengelig.' })
     }
     if (!row || row.partial) {
@@ -50,7 +51,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
       } catch (error) {
         if (!isLatest()) return
         const moved = followMove(core.keys(), ref, error)
-        if (moved) return open(moved, ticket)
+        if (moved) return open(moved, ref, ticket)
         const isRefused = error instanceof ZeltoHttpError && !error.isTransient
         return set({
           error: isRefused ? 'Samtalen finnes ikke, eller du har ikke tilgang.' : 'Kunne ikke åpne samtalen.',
@@ -62,8 +63,10 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
     // Opening the open conversation again keeps everything on the screen.
     if (get().thread?.conversationId !== ref) {
       leave()
+      if (movedFrom) drafts.move(movedFrom, ref)
       drafts.open(ref)
-      set({ activeId: ref, replyTo: null, thread: emptyThread(ref) })
+      const replyTo = movedFrom && get().activeId === movedFrom ? get().replyTo : null
+      set({ activeId: ref, replyTo, thread: emptyThread(ref) })
       await messages.open(ref)
       if (!isLatest()) return
     }
@@ -114,9 +117,9 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
   }
 
   const actions: ThreadActions = {
-    openConversation(text, { following = false } = {}) {
-      if (!following) countRequest()
-      return open(text)
+    openConversation(text, { movedFrom } = {}) {
+      if (!movedFrom) countRequest()
+      return open(text, movedFrom)
     },
     closeConversation() {
       latest += 1
@@ -162,7 +165,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
       const ref = await findOrCreateDirect({ email, fallbackCompany, secure })
       if (ticket !== latest || !isCurrent()) return
       countRequest()
-      await open(ref, ticket)
+      await open(ref, null, ticket)
     },
   }
 

@@ -113,7 +113,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
     } catch (error) {
       if (!(error instanceof ZeltoHttpError)) throw error
       const moved = followMove(core.keys(), ref, error)
-      if (moved && moved !== ref && isOpen()) void get().openConversation(moved, { following: true })
+      if (moved && moved !== ref && isOpen()) void get().openConversation(moved, { movedFrom: ref })
       else if (isCurrent() && error.status === 0) set({ offline: true })
       else if (isCurrent() && !error.isTransient) set({ error: 'kunne ikke hente meldingene' })
     }
