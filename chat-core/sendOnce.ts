@@ -10,6 +10,8 @@ export type Sending<Work, Before, Item> = {
   lost?: LostTry<Work, Before> | null
   /** Notes what is there before anything is sent, so that `find` takes nothing older for the work. */
   note: () => Promise<Before>
+  /** Hears of the try just before it leaves, for what is written down: the app may end before an answer comes. */
+  begin?: (mine: LostTry<Work, Before>) => void
   send: () => Promise<Item>
   /** Looks for what a lost try made. */
   find: (lost: LostTry<Work, Before>) => Promise<Item | undefined>
@@ -27,7 +29,7 @@ export type SendOutcome<Work, Before, Item> =
  * look whether the work was done all the same, and so does the next try before it sends anything.
  */
 export async function sendOnce<Work, Before, Item>(
-  { find, lost, note, send, work }: Sending<Work, Before, Item>,
+  { begin, find, lost, note, send, work }: Sending<Work, Before, Item>,
 ): Promise<SendOutcome<Work, Before, Item>> {
   if (lost) {
     try {
@@ -39,6 +41,7 @@ export async function sendOnce<Work, Before, Item>(
   }
   // Whoever couldn't note that can't tell afterwards either. Then a lost answer counts as not sent, never as sent.
   const before = await note().catch(() => null)
+  if (before !== null) begin?.({ work, before })
   try {
     return { state: 'sent', item: await send() }
   } catch (error) {

@@ -18,9 +18,10 @@ const office = withWorkspace()
 
 async function openLibrary(email = INGRID) {
   const chat = await office.signIn(email)
-  const artifacts = createArtifactsStore(chat, { cache: createChatCache(null) })
+  const cache = createChatCache(null)
+  const artifacts = createArtifactsStore(chat, { cache })
   await artifacts.getState().refresh()
-  const writing = createArtifactWritingStore(chat, { artifacts })
+  const writing = createArtifactWritingStore(chat, { artifacts, cache })
   const { client } = chat.getState()
   /** As somebody who opens a page and presses "Rediger". */
   const edit = async (fileId: string) => {

@@ -1,7 +1,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { ChatCache } from '../storage/chatCache.ts'
 import type { ArtifactDocument, ArtifactTask } from './document/types.ts'
 import { failureText } from './failures.ts'
 import { createPageSaving, type PagePlace, type PageSaving, type SavingWorld } from './pageSaving.ts'
@@ -38,7 +40,10 @@ const nothing: WritingFields = {
 }
 
 /** The page that somebody writes by hand. It stays here while they look at other things in the app. */
-export function createArtifactWritingStore(chat: ChatStore, world: Omit<SavingWorld, 'chat'>): ArtifactWritingStore {
+export function createArtifactWritingStore(
+  chat: ChatStore,
+  { cache, ...world }: Omit<SavingWorld, 'chat'> & { cache: Pick<ChatCache, 'chatCacheFor'> },
+): ArtifactWritingStore {
   const newSaving = () => createPageSaving({ ...world, chat })
   let savePage = newSaving()
   const store = createStore<ArtifactWritingState>()((set, get) => ({
@@ -109,6 +114,19 @@ export function createArtifactWritingStore(chat: ChatStore, world: Omit<SavingWo
     if (account) waiting.delete(account)
     savePage = own?.savePage ?? newSaving()
     store.setState(own?.fields ?? nothing)
+  })
+  keepHalfWritten<Pick<WritingFields, 'document' | 'place'>>(chat, { cache }, {
+    name: 'page',
+    store,
+    read(of) {
+      const { changed, document, place } = (of === account ? store.getState() : waiting.get(of)?.fields) ?? nothing
+      return changed ? { document, place } : null
+    },
+    restore(of, { document, place }) {
+      const fields = { ...nothing, changed: true, document, place }
+      if (of === account) store.setState(fields)
+      else waiting.set(of, { fields, savePage: newSaving() })
+    },
   })
   return store
 }

@@ -8,6 +8,7 @@ import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createProfile } from '../profile/profile.ts'
 import { createShellStore } from '../shell/shell.ts'
+import { createChatCache } from '../storage/chatCache.ts'
 import { altText, extensionBadge } from './attachments.ts'
 import { threadFeedComments } from './comments.ts'
 import { createFeedStore } from './feedStore.ts'
@@ -39,7 +40,7 @@ function storesOf(chat: ChatStore) {
   const feedRequests = createFeedOpenRequestStore(chat)
   const feedUnread = createFeedUnreadStore(chat)
   const newsSelection = createCompanyNewsSelectionStore(chat, { profile: createProfile() })
-  const store = createFeedStore(chat, { feedRequests, feedUnread, newsSelection })
+  const store = createFeedStore(chat, { cache: createChatCache(null), feedRequests, feedUnread, newsSelection })
   return { feed: store.getState, feedRequests, feedUnread, newsSelection }
 }
 

@@ -1,20 +1,23 @@
 import { createStore } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
+import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatState, ChatStore } from '../chat/state.ts'
+import type { ChatCache } from '../storage/chatCache.ts'
+import { toKeep } from './keeping.ts'
 import { createFeedList } from './list.ts'
-import type { FeedCore, FeedFields, FeedState, FeedStore } from './state.ts'
-import { createFeedThread } from './thread.ts'
+import type { FeedCore, FeedFields, FeedState, FeedStore, Writing } from './state.ts'
+import { createFeedThread, noWriting } from './thread.ts'
 import { createFeedWriting } from './writing.ts'
 
 const nothing: Omit<FeedFields, 'account' | 'writing'> = {
   posts: [], loading: false, error: null, cursors: null, tags: [], vocabulary: [], busy: false, thread: null,
 }
 
-type World = Pick<FeedCore, 'feedRequests' | 'feedUnread' | 'newsSelection'>
+type World = Pick<FeedCore, 'feedRequests' | 'feedUnread' | 'newsSelection'> & { cache: Pick<ChatCache, 'chatCacheFor'> }
 
 /** The news of all followed companies as one list, the open post, and what the person writes. */
-export function createFeedStore(chat: ChatStore, world: World): FeedStore {
+export function createFeedStore(chat: ChatStore, { cache, ...world }: World): FeedStore {
   const store = createStore<FeedState>((set, get) => {
     const core: FeedCore = { chat, get, set, ...world }
     return {
@@ -34,6 +37,12 @@ export function createFeedStore(chat: ChatStore, world: World): FeedStore {
     const ids = accounts.map(accountId)
     const kept = Object.entries(writing).filter(([id]) => ids.includes(id))
     if (kept.length < Object.keys(writing).length) store.setState({ writing: Object.fromEntries(kept) })
+  })
+  keepHalfWritten<Writing>(chat, { cache }, {
+    name: 'news',
+    store,
+    read: account => toKeep(store.getState().writing[account] ?? noWriting),
+    restore: (account, writing) => store.setState({ writing: { ...store.getState().writing, [account]: writing } }),
   })
   return store
 }

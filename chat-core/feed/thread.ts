@@ -6,7 +6,9 @@ import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { newIn, sendOnce } from '../sendOnce.ts'
 import { findPost, isWrittenBy, keepOwnChanges, placeKey, replaceFeedPost, type PostPlace } from './posts.ts'
-import type { CommentDraft, FeedCore, FeedState, FeedThread, FeedThreadActions, Writing } from './state.ts'
+import type {
+  CommentDraft, FeedCore, FeedState, FeedThread, FeedThreadActions, LostComment, Writing,
+} from './state.ts'
 import { feedTagLabel, withTypedTag } from './tags.ts'
 
 export const noWriting: Writing = { post: null, comments: {} }
@@ -78,12 +80,18 @@ export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadAction
       : { post: await editFeedPost(client, company, postId, written, withTypedTag(tags, typedTag)) }
   }
 
-  function addComment(client: ApiClient, { comments: shown, company, postId }: FeedThread, { lost, replyTo, text }: CommentDraft) {
+  function addComment(
+    client: ApiClient,
+    { comments: shown, company, postId }: FeedThread,
+    { lost, replyTo, text }: CommentDraft,
+    begin: (mine: LostComment) => void,
+  ) {
     const read = async () => (await getFeedPost(client, company, postId)).comments
     const work = { text: text.trim(), parent: replyTo?.comment_id ?? '' }
     return sendOnce({
       work,
       lost,
+      begin,
       note: async () => (await read().catch(() => shown)).map(commentId),
       send: () => addFeedComment(client, company, postId, work.text, work.parent),
       find: async ({ before, work: sent }) =>
@@ -155,7 +163,7 @@ export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadAction
         }
         return
       }
-      const outcome = await addComment(client, place, draft)
+      const outcome = await addComment(client, place, draft, mine => changeDraft(account, place, { lost: mine }))
       if (outcome.state === 'failed') return end({ error: failedText(draft), lost: outcome.lost })
       if (outcome.state === 'earlier') end({ error: EARLIER_ARRIVED, lost: null })
       else end({ text: '', replyTo: null, lost: null })

@@ -43,7 +43,7 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
   }
 
   /** Answers the new post. Works for the account and company in which it was written, whatever is open by then. */
-  function send({ company, files, lost, options, tags, text }: PostDraft) {
+  function send({ company, files, lost, options, tags, text }: PostDraft, begin: (mine: LostPost) => void) {
     const { client } = chat.getState()
     const { posts: shown } = get()
     const newest = async (of: string) => {
@@ -54,6 +54,7 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
     return sendOnce({
       work,
       lost,
+      begin,
       note: async () => (await newest(company).catch(() => shown)).map(postId),
       send: () => createFeedPost(client, company, work),
       find: async ({ before, work: { body, company: of } }) =>
@@ -96,7 +97,7 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
       const isCurrent = sameAccount(chat.getState)
       const whole = { ...draft, tags: withTypedTag(draft.tags, draft.typedTag), typedTag: '' }
       changeDraft(account, { tags: whole.tags, typedTag: '', publishing: true, error: null })
-      const outcome = await send(whole)
+      const outcome = await send(whole, mine => changeDraft(account, { lost: mine }))
       if (outcome.state === 'failed') {
         return changeDraft(account, { publishing: false, error: serverTextOf(outcome.error), lost: outcome.lost })
       }

@@ -3,7 +3,7 @@ import { createWorkspace, type Workspace } from '../../workspace-server/workspac
 import type { MailThread } from '../api/mail.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createNoticeStore } from '../notices/notices.ts'
-import { createChatCache } from '../storage/chatCache.ts'
+import { chatNamespace, createChatCache } from '../storage/chatCache.ts'
 import { draftOf, senderOf } from './drafts.ts'
 import { createMailStore } from './mailStore.ts'
 import type { MailStore } from './state.ts'
@@ -174,8 +174,9 @@ function loseTheNextAnswer() {
 }
 const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
 
-test('a mail whose answer was lost is sent once', async () => {
-  const { mail } = await openMail()
+test('a mail whose answer was lost is sent once, also when the app ended meanwhile', async () => {
+  const database = memoryDatabase()
+  const { chat, mail } = await openMail({ database })
   mail.getState().startCompose({ to: [JONAS], body: 'Bare én gang' })
   workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
   expect([await press(mail), mail.getState().compose, mail.getState().notice?.message]).toEqual([true, null, 'Sendt'])
@@ -187,6 +188,16 @@ test('a mail whose answer was lost is sent once', async () => {
   expect(mail.getState()).toMatchObject({ sending: false, writing: { body: 'Og denne' } })
   expect(await press(mail)).toBe(true)
   expect([await sentBy(mail, 'Bare én gang'), await sentBy(mail, 'Og denne')]).toEqual([1, 1])
+
+  mail.getState().startCompose({ to: [JONAS], body: 'Før jeg gikk' })
+  workspace.faults.add({ path: '/messages/send', cut: true, delay: 60_000, times: 1 })
+  void press(mail)
+  await expect.poll(() => database.get(`chat:${chatNamespace(sessionOf(INGRID))}:half-written:mail`)).toContain('"before"')
+  chat.getState().close()
+  const again = await openMail({ database })
+  again.mail.getState().enter()
+  await expect.poll(() => again.mail.getState().writing?.body).toBe('Før jeg gikk')
+  expect([await press(again.mail), await sentBy(again.mail, 'Før jeg gikk')]).toEqual([true, 1])
 })
 
 test('a mail that never left is not taken for an earlier one with the same words', async () => {

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla'
 import { onAccountChange } from '../chat/accountChange.ts'
+import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
@@ -17,10 +18,12 @@ type World = { cache: ChatCache; notices: NoticeStore; clock?: Clock }
 /** The mail of the open account: one folder, the thread that is read, and the mail that is written. */
 export function createMailStore(chat: ChatStore, { cache, notices, clock = systemClock }: World): MailStore {
   let changes = createChangeQueue()
+  let mails: Pick<ReturnType<typeof createWriting>, 'halfWritten' | 'takeBack'>
   const store = createStore<MailState>()((set, get) => {
     const world = { get, set, chat: chat.getState, cache, clock, notices, changes: () => changes }
     const { stop, ...list } = createList(world)
-    const { putAside, ...writing } = createWriting(world)
+    const { halfWritten, putAside, takeBack, ...writing } = createWriting(world)
+    mails = { halfWritten, takeBack }
     const closed = { compose: null, writing: null, discarding: null }
     return {
       ...emptyMail,
@@ -66,5 +69,6 @@ export function createMailStore(chat: ChatStore, { cache, notices, clock = syste
     if (notice) timer = clock.setTimeout(() => store.getState().dismissNotice(), NOTICE_MS)
   })
   onAccountChange(chat, () => store.getState().reset())
+  keepHalfWritten(chat, { cache, clock }, { name: 'mail', store, read: mails!.halfWritten, restore: mails!.takeBack })
   return store
 }

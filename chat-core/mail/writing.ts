@@ -16,8 +16,18 @@ const NUVRA_FAILED = 'Nuvra kunne ikke skrive akkurat nå.'
 
 type Draft = { compose: MailCompose; writing: MailWriting }
 
+/** `lost`: it was sent, and may have arrived. */
+export type KeptMail = Draft & { lost?: LostMail }
+
 /** The mail that is being written. It lives here, so that no screen takes it along. */
-export function createWriting(world: MailWorld): WritingActions & { putAside(): void } {
+export function createWriting(world: MailWorld): WritingActions & {
+  /** The composer goes, and what was written waits for the next time. */
+  putAside(): void
+  /** All that an account has half-written. */
+  halfWritten(account: string): KeptMail[] | null
+  /** Takes back what the last run left behind. */
+  takeBack(account: string, mails: readonly KeptMail[]): void
+} {
   const { cache, chat, get, set } = world
   let lastKey = 0
   /** Whose mail is open. When another account opens, the chat store has it already. */
@@ -45,6 +55,12 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
     waiting.get(owner)!.push({ compose, writing })
   }
 
+  /** Something would be lost without it. */
+  function isBegun(): boolean {
+    const { compose, writing } = get()
+    return compose !== null && (isChanged(compose, writing) || leaving.has(compose.key))
+  }
+
   /** What is on its way stays at hand until it has arrived. */
   function replaceWith(compose: MailCompose | null): void {
     if (get().compose && leaving.has(get().compose!.key)) keepOpenDraft()
@@ -56,6 +72,14 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
     const { account: chosen, accounts } = get()
     const mailbox = accounts.find(one => one.connection_id === chosen) ?? accounts.find(one => one.is_primary) ?? accounts[0]
     return mailbox?.connection_id ?? ''
+  }
+
+  function bringBack(): void {
+    const draft = waiting.get(account())?.at(-1)
+    if (get().compose || !draft) return
+    owner = account()
+    forget(owner, draft.compose.key)
+    set({ ...draft, sending: leaving.has(draft.compose.key) })
   }
 
   const actions: Omit<WritingActions, 'askNuvra'> = {
@@ -107,12 +131,7 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
 
     enter() {
       isShown = true
-      const draft = waiting.get(account())?.at(-1)
-      if (!get().compose && draft) {
-        owner = account()
-        forget(owner, draft.compose.key)
-        set({ ...draft, sending: leaving.has(draft.compose.key) })
-      }
+      bringBack()
       return () => {
         isShown = false
       }
@@ -140,6 +159,11 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
       const outcome = await sendOnce({
         work: { mail, thread },
         lost: lost.get(compose),
+        begin(mine) {
+          lost.set(compose, mine)
+          // Whoever keeps the mail for the next start looks when the store changes.
+          set({ sending: get().sending })
+        },
         note: () => newestSent(client, { mail, thread }),
         send: () => sendMail(client, mail).then(() => true),
         find: async attempt => await wasSent(client, attempt) || undefined,
@@ -195,10 +219,22 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
   return {
     ...actions,
     askNuvra,
-    /** The composer goes, and what was written waits for the next time. */
     putAside() {
+      if (isBegun()) keepOpenDraft()
+    },
+    halfWritten(from) {
       const { compose, writing } = get()
-      if (compose && (isChanged(compose, writing) || leaving.has(compose.key))) keepOpenDraft()
+      const open = from === owner && isBegun() ? [{ compose: compose!, writing: writing! }] : []
+      const mails = [...(waiting.get(from) ?? []), ...open]
+      return mails.length > 0 ? mails.map(mail => ({ ...mail, lost: lost.get(mail.compose) })) : null
+    },
+    takeBack(from, mails) {
+      waiting.set(from, mails.map(({ compose: before, lost: attempt, writing }) => {
+        const compose = { ...before, key: (lastKey += 1) }
+        if (attempt) lost.set(compose, asSent(attempt))
+        return { compose, writing }
+      }))
+      if (isShown) bringBack()
     },
   }
 }
@@ -207,6 +243,10 @@ export function createWriting(world: MailWorld): WritingActions & { putAside(): 
 type MailWork = { mail: OutgoingMail; thread: string | undefined }
 /** With the ids of the newest messages before it. */
 type LostMail = LostTry<MailWork, readonly string[]>
+
+/** What was left out of the mail is left out of the page's database, and a mail is the same only with it. */
+const asSent = ({ before, work: { mail, thread } }: LostMail): LostMail =>
+  ({ before, work: { mail: { replyToEmailId: undefined, gmailThreadId: undefined, ...mail }, thread } })
 
 async function newestSent(client: ApiClient, { mail, thread }: MailWork): Promise<string[]> {
   if (thread) return (await getMailThreadMessages(client, thread, mail.connectionId)).map(message => message.email_id)

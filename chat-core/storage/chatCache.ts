@@ -165,7 +165,7 @@ export function createChatCache(
     async clearChatCache(session) {
       const store = chatCacheFor(session)
       for (const key of (await store?.keys()) ?? []) {
-        if (key !== 'outbox' && key !== 'drafts') await store?.remove(key)
+        if (!isWritten(key)) await store?.remove(key)
       }
       if (session) await dropMailPages(session)
     },
@@ -179,6 +179,11 @@ export function createChatCache(
     },
   }
 }
+
+/** Under this key lies what somebody has half-written in a feature other than the chat. */
+export const halfWrittenKey = (feature: string) => `half-written:${feature}`
+
+const isWritten = (key: string) => key === 'outbox' || key === 'drafts' || key.startsWith(halfWrittenKey(''))
 
 /** The account's name in the database. */
 export function chatNamespace(session: Session): string {

@@ -48,6 +48,10 @@ export const replyTexts = {
   unconfirmed: 'Sendingen ble ikke bekreftet. Oppdater historikken før nytt forsøk.',
 }
 
+/** Whether the queue has taken an answer that was on its way when the app ended, nobody knows: its key stays. */
+export const afterRestart = (reply: Reply): Reply =>
+  reply.submitting ? { ...noReply, text: reply.draft?.body ?? '', draft: reply.draft, status: replyTexts.unconfirmed } : reply
+
 /** Why an answer didn't go out, or that nobody knows. */
 export function undeliveredText(status: string, error?: string): string {
   if (status === 'conflict') {

@@ -16,7 +16,7 @@ async function openTickets() {
   const chat = await office.signIn(MARTE, { fetch: wire.fetch })
   const forget: ((session: Session) => void)[] = []
   const store = createTicketsStore(chat, {
-    cache: { onDropped: listener => void forget.push(listener) },
+    cache: { chatCacheFor: () => null, onDropped: listener => void forget.push(listener) },
     clock: { now: Date.now, setTimeout: run => setTimeout(run, 20), clearTimeout: timer => clearTimeout(timer as number) },
   })
   const state = store.getState

@@ -6,13 +6,14 @@ import {
   type HubSpotHistory, type ReplyContext,
 } from '../api/tickets.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import { newUuid } from '../uuid.ts'
 import { keepSame } from '../values.ts'
 import {
-  canRetryReply, isUnderWay, noReply, replyTexts, ticketReplyDraft, undeliveredText, type Reply,
+  afterRestart, canRetryReply, isUnderWay, noReply, replyTexts, ticketReplyDraft, undeliveredText, type Reply,
 } from './replies.ts'
 
 type TicketsFields = {
@@ -43,7 +44,7 @@ const MOST_WAITS = 60
 const NO_CONTEXT = 'Kunne ikke avklare om saken kan besvares herfra. Oppdater for å prøve igjen.'
 
 type Ticket = { key: string; company: string; id: string; isCurrent: () => boolean }
-type World = { cache: Pick<ChatCache, 'onDropped'>; clock?: Clock }
+type World = { cache: Pick<ChatCache, 'chatCacheFor' | 'onDropped'>; clock?: Clock }
 
 /** The open ticket, and the answers to all of them: a customer must get each one once, wherever the person goes. */
 export function createTicketsStore(chat: ChatStore, { cache, clock = systemClock }: World): TicketsStore {
@@ -171,10 +172,21 @@ export function createTicketsStore(chat: ChatStore, { cache, clock = systemClock
     ticket = loading = null
     store.setState(nothing)
   })
+  const repliesOf = (account: string) => [...replies].filter(([key]) => (JSON.parse(key) as string[])[0] === account)
   cache.onDropped(session => {
-    for (const key of replies.keys()) {
-      if ((JSON.parse(key) as string[])[0] === accountId(session)) replies.delete(key)
-    }
+    for (const [key] of repliesOf(accountId(session))) replies.delete(key)
+  })
+  keepHalfWritten(chat, { cache, clock }, {
+    name: 'tickets',
+    store,
+    read(account) {
+      const begun = repliesOf(account).filter(([, { draft, text }]) => draft || text)
+      return begun.length > 0 ? begun.map(([key, reply]) => [key, afterRestart(reply)] as const) : null
+    },
+    restore(_account, begun) {
+      for (const [key, reply] of begun) replies.set(key, reply)
+      if (ticket) store.setState({ reply: replies.get(ticket.key) ?? noReply })
+    },
   })
   return store
 }

@@ -23,8 +23,9 @@ afterEach(() => vi.unstubAllGlobals())
 test('each account finds its own half-written page in the fields', async () => {
   const chat = await office.signIn(INGRID)
   const ingrid = chat.getState().session!
-  const artifacts = createArtifactsStore(chat, { cache: createChatCache(null) })
-  const artifactWriting = createArtifactWritingStore(chat, { artifacts })
+  const cache = createChatCache(null)
+  const artifacts = createArtifactsStore(chat, { cache })
+  const artifactWriting = createArtifactWritingStore(chat, { artifacts, cache })
   function begin(title: string) {
     artifactWriting.getState().begin(artifactTemplate('markdown'), { folder: null })
     artifactWriting.getState().write({ title })

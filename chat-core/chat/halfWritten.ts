@@ -1,0 +1,73 @@
+import type { StoreApi } from 'zustand/vanilla'
+import { accountId } from '../../common/account.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { halfWrittenKey, type ChatCache } from '../storage/chatCache.ts'
+import { onAccountChange } from './accountChange.ts'
+import type { ChatStore } from './state.ts'
+
+/** The words of this time are lost when the app ends at once. */
+const KEEP_PAUSE_MS = 200
+
+type HalfWritten<Text> = {
+  /** Names the feature in the database. */
+  name: string
+  /** Tells by its changes when to look. */
+  store: Pick<StoreApi<unknown>, 'subscribe'>
+  /** What would be lost of an account, open or not; null when nothing would. */
+  read(account: string): Text | null
+  /** Takes back what the last run left behind. It is only called while `read` answers null. */
+  restore(account: string, text: Text): void
+}
+
+/**
+ * Keeps what somebody has half-written in a feature beside the drafts of the chat, so that it is there again after a
+ * restart. It goes with the account, and as soon as the feature doesn't have it any more.
+ */
+export function keepHalfWritten<Text>(
+  chat: ChatStore,
+  { cache, clock = systemClock }: { cache: Pick<ChatCache, 'chatCacheFor'>; clock?: Clock },
+  { name, store, read, restore }: HalfWritten<Text>,
+): void {
+  const key = halfWrittenKey(name)
+  /** What the database has, as text, by account. One that isn't here hasn't been asked for yet. */
+  const kept = new Map<string, string>()
+  let isWaiting = false
+
+  function keep(): void {
+    isWaiting = false
+    // What was sent from an account may arrive while another one is open.
+    for (const session of chat.getState().accounts) {
+      const account = accountId(session)
+      const text = kept.has(account) ? read(account) : null
+      const json = JSON.stringify(text)
+      if (!kept.has(account) || kept.get(account) === json) continue
+      kept.set(account, json)
+      const database = cache.chatCacheFor(session)
+      void (text === null ? database?.remove(key) : database?.set(key, text))
+    }
+  }
+  function keepSoon(): void {
+    if (isWaiting) return
+    isWaiting = true
+    clock.setTimeout(keep, KEEP_PAUSE_MS)
+  }
+
+  async function load(): Promise<void> {
+    const { accounts, session } = chat.getState()
+    const signedIn = new Set(accounts.map(accountId))
+    for (const account of kept.keys()) if (!signedIn.has(account)) kept.delete(account)
+    if (!session || kept.has(accountId(session))) return
+    const account = accountId(session)
+    // The list of conversations is read first: somebody waits for it.
+    await Promise.resolve()
+    const text = (await cache.chatCacheFor(session)?.get(key)) as Text | null | undefined
+    if (!chat.getState().accounts.some(one => accountId(one) === account)) return
+    kept.set(account, JSON.stringify(text ?? null))
+    if (text && read(account) === null) restore(account, text)
+    else keepSoon()
+  }
+
+  store.subscribe(keepSoon)
+  onAccountChange(chat, () => void load())
+  void load()
+}
