@@ -24,7 +24,7 @@ test('what somebody has half-written in a section is there after a restart, and 
     const notices = createNoticeStore()
     const chat = await office.signIn(MARTE, { cache, notices })
     const messageActions = createMessageActions(chat, { composer: createComposerStore(chat), notices })
-    const { artifactWriting, feed, mail, tickets } = createCompanions(chat, {
+    const { artifactWriting, assistant, feed, mail, tickets } = createCompanions(chat, {
       cache, messageActions, notices, secure: noSecureEngine,
     })
     const openAll = () => {
@@ -39,9 +39,10 @@ test('what somebody has half-written in a section is there after a restart, and 
       commentDraft(feed.getState()).text,
       tickets.getState().reply.text,
       artifactWriting.getState().document?.title,
+      assistant.getState().draft,
     ]
     const kept = async () => (await cache.chatCacheFor(chat.getState().session)!.keys('half-written:')).length
-    return { artifactWriting, chat, feed, kept, mail, openAll, tickets, written }
+    return { artifactWriting, assistant, chat, feed, kept, mail, openAll, tickets, written }
   }
 
   const first = await start()
@@ -54,9 +55,10 @@ test('what somebody has half-written in a section is there after a restart, and 
   first.tickets.getState().write('Kaken er på vei')
   first.artifactWriting.getState().begin(artifactTemplate('markdown'), { folder: null })
   first.artifactWriting.getState().write({ title: 'Julebakst' })
-  const all = ['Hei, Jonas', 'Ny ovn', 'Så fint', 'Kaken er på vei', 'Julebakst']
+  first.assistant.getState().setDraft('Hva koster mel?')
+  const all = ['Hei, Jonas', 'Ny ovn', 'Så fint', 'Kaken er på vei', 'Julebakst', 'Hva koster mel?']
   expect(first.written()).toEqual(all)
-  await eventually(async () => expect(await first.kept()).toBe(4))
+  await eventually(async () => expect(await first.kept()).toBe(5))
   leave()
   first.chat.getState().close()
 
@@ -67,7 +69,7 @@ test('what somebody has half-written in a section is there after a restart, and 
   second.mail.getState().askToClose()
   second.mail.getState().discard()
   second.artifactWriting.getState().leave()
-  await eventually(async () => expect(await second.kept()).toBe(2))
+  await eventually(async () => expect(await second.kept()).toBe(3))
   const { session } = second.chat.getState()
   await second.chat.getState().signOut()
   expect(await createChatCache(database).chatCacheFor(session)!.keys()).toEqual([])

@@ -92,7 +92,7 @@ type World = {
 
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
 export function createCompanions(chat: ChatStore, { cache, drawPage, lendFile, secure, messageActions, notices }: World) {
-  const assistant = createAssistantStore(chat)
+  const assistant = createAssistantStore(chat, { cache })
   const assistantNavigation = createAssistantNavigation()
   const profile = createProfile()
   const mediaPrefs = createMediaPrefsStore()

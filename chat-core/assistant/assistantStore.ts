@@ -3,9 +3,11 @@ import {
   deleteAssistantConversation, getAssistantConversation, listAssistantConversations, type AssistantMessage,
 } from '../api/assistant.ts'
 import { onCompanyChange } from '../chat/accountChange.ts'
+import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import { SingleFlight } from '../flights.ts'
+import type { ChatCache } from '../storage/chatCache.ts'
 import { newUuid } from '../uuid.ts'
 import { keepSame } from '../values.ts'
 import { createAsking } from './asking.ts'
@@ -14,11 +16,16 @@ import { conversationTitleFrom, hasText } from './messages.ts'
 import { createPressing } from './pressing.ts'
 import { nothingOpen, type AssistantState, type AssistantStore } from './state.ts'
 
+const nowhere = { chatCacheFor: () => null }
+
 const listFailed = 'kunne ikke hente samtalene med Nuvra'
 const openFailed = 'Kunne ikke åpne samtalen. Prøv igjen.'
 
 /** Conversations with Nuvra. They belong to the company that the person works in. */
-export function createAssistantStore(chat: ChatStore, { clock = systemClock }: { clock?: Clock } = {}): AssistantStore {
+export function createAssistantStore(
+  chat: ChatStore,
+  { cache = nowhere, clock = systemClock }: { cache?: Pick<ChatCache, 'chatCacheFor'>; clock?: Clock } = {},
+): AssistantStore {
   let desk: Desk
   const store = createStore<AssistantState>()((set, _get, api) => {
     desk = createDesk(chat, api)
@@ -40,6 +47,12 @@ export function createAssistantStore(chat: ChatStore, { clock = systemClock }: {
     }
   })
   onCompanyChange(chat, () => desk.settle())
+  keepHalfWritten(chat, { cache, clock }, {
+    name: 'nuvra',
+    store,
+    read: account => desk.halfWritten(account),
+    restore: (account, questions) => desk.takeBack(account, questions),
+  })
   return store
 }
 

@@ -18,6 +18,9 @@ export type Place = {
   threads: Map<string, Thread>
 }
 
+/** The half-written questions of one account, by company and conversation. */
+export type KeptQuestions = Record<string, Record<string, string>>
+
 /** A conversation that is open, has work on its way, or isn't saved yet. */
 export type Thread = {
   place: Place
@@ -40,6 +43,8 @@ export type Desk = ReturnType<typeof createDesk>
 export function createDesk(chat: ChatStore, store: AssistantStore) {
   const { setState: set, getState: get } = store
   const places = new Map<string, Place>()
+  /** What the last run left behind, until its company is opened. */
+  const earlier = new Map<string, Record<string, string>>()
   let here = placeOf(chat.getState().company)
   /** The conversation on the screen. */
   let open: Thread | null = null
@@ -60,6 +65,19 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
       call = next
     },
     settle, stop, turnTo, threadOf, change, changeMessage, work, save, withKept, setDraft,
+    halfWritten(account: string): KeptQuestions | null {
+      const begun = [...places.values()].filter(place => place.account === account && place.company)
+        .map(({ company, drafts }) => [company, Object.fromEntries([...drafts].filter(([, text]) => text.trim()))] as const)
+      const waiting = [...earlier].filter(([key]) => accountOf(key) === account)
+        .map(([key, drafts]) => [key.slice(account.length + 1), drafts] as const)
+      const kept = [...begun, ...waiting].filter(([, drafts]) => Object.keys(drafts).length > 0)
+      return kept.length > 0 ? Object.fromEntries(kept) : null
+    },
+    takeBack(account: string, questions: KeptQuestions): void {
+      for (const [company, drafts] of Object.entries(questions)) earlier.set(`${account}|${company}`, drafts)
+      takeEarlier(here)
+      if (!get().draft) set({ draft: here.drafts.get(draftKey()) ?? '' })
+    },
     /** Runs the task once all saves so far have come to an end. */
     async afterSaves(task: () => Promise<void>) {
       saves = saves.then(task).catch(() => undefined)
@@ -80,7 +98,14 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
       places.delete(`${account}|`)
     }
     places.set(key, place)
+    takeEarlier(place)
     return place
+  }
+
+  function takeEarlier({ account, company, drafts }: Place): void {
+    const key = `${account}|${company}`
+    for (const [id, text] of Object.entries(earlier.get(key) ?? {})) if (!drafts.get(id)) drafts.set(id, text)
+    earlier.delete(key)
   }
 
   /** The one place that says for whom Nuvra works. Nothing of another company or account may show or be sent there. */
@@ -88,6 +113,7 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     const { accounts, client, company } = chat.getState()
     const signedIn = new Set(accounts.map(accountId))
     for (const [key, { account }] of places) if (!signedIn.has(account)) places.delete(key)
+    for (const key of earlier.keys()) if (!signedIn.has(accountOf(key))) earlier.delete(key)
     const next = placeOf(get().context.client || company)
     // Whoever signs in again has a new one.
     for (const place of places.values()) if (place.account === next.account) place.client = client
@@ -225,6 +251,8 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     return open && (open.history !== 'here' || open.conversation.messages.length > 0) ? open.conversation.id : ''
   }
 }
+
+const accountOf = (key: string) => key.slice(0, key.lastIndexOf('|'))
 
 const shown = (thread: Thread | null) => ({
   active: thread?.conversation ?? null,
