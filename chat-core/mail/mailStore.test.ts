@@ -190,7 +190,10 @@ test('a mail whose answer was lost is sent once, also when the app ended meanwhi
   expect([await sentBy(mail, 'Bare én gang'), await sentBy(mail, 'Og denne')]).toEqual([1, 1])
 
   mail.getState().startCompose({ to: [JONAS], body: 'Før jeg gikk' })
-  workspace.faults.add({ path: '/messages/send', cut: true, delay: 60_000, times: 1 })
+  // It arrives, and the app ends while it still looks for it.
+  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
+  workspace.faults.add({ path: '/inbox/threads', delay: 1, times: 1 })
+  workspace.faults.add({ path: '/inbox/threads', delay: 2000, times: 1 })
   void press(mail)
   await expect.poll(() => database.get(`chat:${chatNamespace(sessionOf(INGRID))}:half-written:mail`)).toContain('"before"')
   chat.getState().close()
