@@ -14,12 +14,14 @@ test('somebody sees the week, answers an invitation and walks through a month by
 
   await event(/^Bakermesse: planlegging/).click()
   await fault({ path: '/api/zelto-calendar/events', method: 'GET', status: 500, times: 1 })
-  await press(page, 'Kanskje')
-  await page.getByText('Du er notert som «kanskje».').waitFor()
+  // In a low window it can be scrolled out from under Nuvra's button.
+  await page.setViewportSize({ width: 1000, height: 640 })
+  await press(page, 'Nei')
+  await page.getByText('Du er notert som «kommer ikke».').waitFor()
   await press(page, /^Kunne ikke hente kalenderen/)
-  await press(page, /^Notert som «kanskje»/)
+  await press(page, /^Notert som «kommer ikke»/)
   await page.keyboard.press('Escape')
-  await page.getByText('Du er notert som «kanskje».').waitFor({ state: 'detached' })
+  await page.getByText('Du er notert som «kommer ikke».').waitFor({ state: 'detached' })
 
   await press(page, 'Måned')
   const days = page.getByRole('group', { name: 'Dager' })

@@ -6,7 +6,7 @@ import { AssistantHost } from '../assistant/panel/AssistantHost.tsx'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
 import { HomeScreen } from '../home/HomeScreen.tsx'
 import {
-  FloatingButton, NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize,
+  classes, FloatingButton, NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize,
 } from '../kit/index.ts'
 import { LoginScreen, type SignIn } from '../login/LoginScreen.tsx'
 import { useAppActive } from '../shell/activity.ts'
@@ -113,12 +113,13 @@ function Frame({ brand }: { brand?: ReactNode }) {
 
   const chats = (open: ReactNode, otherwise: ReactNode) =>
     <Wall key={activeId}>{activeId ? open : otherwise}</Wall>
+  const hasTabBar = !split && !isReading
   // One tree for both, so that a section keeps what it holds while the window changes its width.
   return (
     <div className={split ? styles.split : styles.narrow}>
       {split && <Rail sections={navigation.sections} brand={brand} />}
       {split && showsChats && <ListColumn className={styles.column} />}
-      <main className={styles.content}>
+      <main className={classes(styles.content, hasTabBar ? styles.aboveTabs : styles.overCorner)}>
         <MeetingElsewhere />
         {split ? !showsChats && <ErrorBar /> : (!showsChats || activeId) && <Bars />}
         <SectionContent
@@ -130,7 +131,7 @@ function Frame({ brand }: { brand?: ReactNode }) {
             )}
         />
       </main>
-      {!split && !isReading && <BottomTabBar tabs={navigation.tabs} />}
+      {hasTabBar && <BottomTabBar tabs={navigation.tabs} />}
     </div>
   )
 }

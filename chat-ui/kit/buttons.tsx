@@ -93,7 +93,7 @@ export function FloatingButton({ icon, label, words, ...rest }: Omit<PressablePr
   words?: string | false
 }) {
   return (
-    <Pressable className={styles.floating} aria-label={label} title={words ? undefined : label} {...rest}>
+    <Pressable data-floats className={styles.floating} aria-label={label} title={words ? undefined : label} {...rest}>
       <Icon name={icon} size={24} />
       {words}
     </Pressable>

@@ -81,7 +81,6 @@ export function MailThreadList({ hasMenu, isWide, hasCompose }: {
               : <PillButton label="Vis flere" onPress={() => void mail.getState().loadMore()} />}
           </div>
         )}
-        {hasCompose && <div className={styles.room} />}
       </ScrollArea>
       {hasCompose && (
         <FloatingButton

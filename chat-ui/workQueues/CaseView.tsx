@@ -21,9 +21,9 @@ export function CaseView({ item, onBack, onPortal }: CaseViewProps) {
         : text === null
           ? <div className={styles.end}><Spinner size={24} /></div>
           : <ScrollArea label="Historikk" className={styles.text}>{text}</ScrollArea>}
-      <div className={styles.buttons}>
+      <footer className={styles.buttons}>
         <PillButton label="Behandle og svar i kundeservice ↗" onPress={onPortal} />
-      </div>
+      </footer>
     </Over>
   )
 }

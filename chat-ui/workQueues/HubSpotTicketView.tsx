@@ -43,10 +43,10 @@ export function HubSpotTicketView({ company, item, composer, onBack, onPortal }:
         </Text>
       )}
       <Timeline />
-      <div className={styles.foot}>
+      <footer className={styles.foot}>
         <ReplyStatus />
         {composer}
-      </div>
+      </footer>
     </Over>
   )
 }

@@ -107,7 +107,7 @@ function NewComment({ fileId }: { fileId: string }) {
     if (text.trim() && !posting) void driveComments.getState().post(text)
   }
   return (
-    <div className={styles.newComment}>
+    <footer className={styles.newComment}>
       <TextArea
         aria-label="Ny kommentar"
         placeholder="Skriv en kommentar …"
@@ -127,6 +127,6 @@ function NewComment({ fileId }: { fileId: string }) {
           onPress={post}
         />
       </Row>
-    </div>
+    </footer>
   )
 }
