@@ -1,4 +1,5 @@
-/** Runners that keep refreshes from piling up. */
+/** Runners that keep refreshes from piling up, and questions from being forgotten. */
+import { systemClock, type Clock } from './clock.ts'
 
 type Flight = { current: Promise<void>; next: Promise<void> | null }
 
@@ -40,6 +41,33 @@ export class SingleFlight {
     }
     flight.current = run()
     return flight.current
+  }
+}
+
+/** `soon`: nobody could answer. `later`: somebody said no, and may say something else another day. */
+export type Again = 'soon' | 'later' | 'never'
+
+const pauses = { soon: { shortest: 5000, longest: 15_000 }, later: { shortest: 15_000, longest: 900_000 } }
+
+/**
+ * Asks now, and again whenever the question wants that, each time after a longer pause. Answers how to stop; an answer
+ * that comes after that is not wanted any more.
+ */
+export function askAgain(question: (isWanted: () => boolean) => Promise<Again>, clock: Clock = systemClock): () => void {
+  let pause = 0
+  let timer: unknown
+  let isStopped = false
+  async function ask(): Promise<void> {
+    const again = await question(() => !isStopped)
+    if (isStopped || again === 'never') return
+    const { shortest, longest } = pauses[again]
+    pause = Math.min(Math.max(2 * pause, shortest), longest)
+    timer = clock.setTimeout(() => void ask(), pause)
+  }
+  void ask()
+  return () => {
+    isStopped = true
+    clock.clearTimeout(timer)
   }
 }
 

@@ -1,7 +1,7 @@
 /** The server calls of a company's bank. */
 import { isRecord } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
-import { inCompany, noWhenRefused, type ApiClient } from './client.ts'
+import { inCompany, noWhenMissing, type ApiClient } from './client.ts'
 
 /** Sums come as numbers or as texts. */
 export type Sum = number | string | null
@@ -81,7 +81,7 @@ export type PaymentApproval = {
 }
 
 export async function probeBank(client: ApiClient, company: string): Promise<boolean> {
-  return fetchBankStatus(client, company).catch(noWhenRefused)
+  return fetchBankStatus(client, company).catch(noWhenMissing)
 }
 
 /** Whether the company has a bank here. */

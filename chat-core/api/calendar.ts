@@ -2,7 +2,7 @@
 import { isCalendarDay } from '../../common/calendarDays.ts'
 import { isRecord } from '../values.ts'
 import { listIn } from './answers.ts'
-import { inCompany, noWhenRefused, type ApiClient } from './client.ts'
+import { inCompany, noWhenMissing, type ApiClient } from './client.ts'
 
 export type CalendarAnswer = 'accepted' | 'tentative' | 'declined'
 
@@ -49,7 +49,7 @@ export type CalendarList = { ok?: boolean; calendars?: readonly unknown[]; timez
 export type CalendarWindow = { from: string; to: string }
 
 export async function probeCalendar(client: ApiClient, company: string): Promise<boolean> {
-  const answer = await fetchCalendars(client, company).catch(noWhenRefused)
+  const answer = await fetchCalendars(client, company).catch(noWhenMissing)
   return answer !== false && answer?.ok === true
 }
 

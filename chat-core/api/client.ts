@@ -1,5 +1,6 @@
 import { accountId } from '../../common/account.ts'
 import { FORWARDED_LOCATION, SERVER_UNREACHABLE } from '../../common/bridge.ts'
+import type { Again } from '../flights.ts'
 import { isGateExempt, pageGate, type RateLimitGate } from './rateLimit.ts'
 import { noSpans, routeTemplate, SPAN_UPLOAD_PATH, type Spans } from './telemetry.ts'
 import { defaultTransport, progressFetcher, type Transport, type UploadProgress } from './transport.ts'
@@ -61,10 +62,16 @@ export class ZeltoHttpError extends Error {
   }
 }
 
-/** For questions whether there is something: a refusal says no, and whoever can't answer now is asked again later. */
-export function noWhenRefused(error: unknown): false {
-  if (error instanceof ZeltoHttpError && error.isTransient) throw error
+/** For questions whether there is something: a server that doesn't have it says no. Other failures leave that open. */
+export function noWhenMissing(error: unknown): false {
+  if (whenToAskAgain(error) !== 'never') throw error
   return false
+}
+
+/** Whether another answer can be hoped for after this failure. A refusal may be a short one, and is mostly for good. */
+export function whenToAskAgain(error: unknown): Again {
+  if (!(error instanceof ZeltoHttpError)) return 'never'
+  return error.isTransient ? 'soon' : error.isAuth ? 'later' : 'never'
 }
 
 /** No answer or a broken one: nobody knows whether the work was done. */

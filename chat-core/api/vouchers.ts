@@ -125,8 +125,9 @@ export async function probeVoucherWorkbench(
   try {
     return { supported: true, queue: await fetchVoucherQueue(client, company) }
   } catch (error) {
-    const isRefused = error instanceof ZeltoHttpError && [401, 403, 404, 405, 409].includes(error.status)
-    return { supported: !isRefused, queue: null }
+    if (error instanceof ZeltoHttpError && error.isAuth) throw error
+    const isMissing = error instanceof ZeltoHttpError && [404, 405, 409].includes(error.status)
+    return { supported: !isMissing, queue: null }
   }
 }
 

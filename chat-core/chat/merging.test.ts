@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { Conversation, Message, PendingMessage } from '../api/types.ts'
-import { runWithConcurrency, SingleFlight } from '../flights.ts'
+import { systemClock } from '../clock.ts'
+import { askAgain, runWithConcurrency, SingleFlight, type Again } from '../flights.ts'
 import { continuesRun, mergeIntoThread, mergeMessages, sameMessage, threadRowsWithPending } from './merging.ts'
 import { applyInboxSummary } from './rows.ts'
 
@@ -89,6 +90,20 @@ test('ten calls during a run lead to one more, also when the first fails', async
   await expect(first).rejects.toThrow('first')
   await Promise.all(others)
   expect([runs, flights.inFlight('key')]).toEqual([2, false])
+})
+
+test('a question is soon put again to a server that is away, and ever more rarely to one that says no', async () => {
+  const answers: Again[] = ['soon', 'soon', 'soon', 'soon', ...Array.from<Again>({ length: 8 }).fill('later'), 'soon', 'never']
+  const pauses: number[] = []
+  await new Promise<void>(done => {
+    const question = async () => {
+      const answer = answers.shift()!
+      if (answer === 'never') done()
+      return answer
+    }
+    askAgain(question, { ...systemClock, setTimeout: (run, ms) => (pauses.push(ms / 1000), run()) })
+  })
+  expect(pauses).toEqual([5, 10, 15, 15, 30, 60, 120, 240, 480, 900, 900, 900, 15])
 })
 
 test('a few lanes work through a list once for each key, and answer in its order', async () => {

@@ -51,13 +51,12 @@ test('the rooms come by themselves once the server is back', async () => {
   expect(stores.drive.getState().spaces.find(space => space.space_id === stores.drive.getState().spaceId))
     .toMatchObject({ kind: 'personal' })
 
-  // Somebody who may not see Files isn't asked about for ever.
+  // Who is refused has no Files until the server says something else.
   faults.add({ path: '/api/drive/spaces', status: 403 })
   await stores.chat.getState().adoptSession(sessionOf(JONAS))
   await eventually(() => expect(stores.drive.getState()).toMatchObject({ refused: true, supported: null, spaces: [] }))
-  const asked = wire.count('/api/drive/spaces')
-  await new Promise(done => setTimeout(done, 50))
-  expect(wire.count('/api/drive/spaces')).toBe(asked)
+  faults.clear()
+  await eventually(() => expect(stores.drive.getState().supported).toBe(true))
 })
 
 test('a document that a link has opened stays open when the rooms come', async () => {

@@ -1,17 +1,15 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { probeBank } from '../api/bank.ts'
 import { probeCalendar } from '../api/calendar.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { whenToAskAgain, type ApiClient } from '../api/client.ts'
 import { probeDocumentInbox } from '../api/documentInbox.ts'
-import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
+import { onCompanyChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { askAgain } from '../flights.ts'
 import type { Capabilities, Capability } from './menu.ts'
 
-/** Until somebody asks again a server that could not answer. */
-const AGAIN_MS = 15_000
-
-/** Asks whether the account has something in this company. A rejection leaves that open. */
+/** Asks whether the account has something in this company. A rejection leaves that open, and it is asked again. */
 type Probe = (client: ApiClient, company: string) => Promise<boolean>
 
 type Probes = Partial<Record<Capability, Probe>>
@@ -44,29 +42,32 @@ export function createCapabilitiesStore(
   const { vouchers } = stores
   const asked: Probes = { ...probes, ...(vouchers && { vouchers: (_client, company) => vouchers.getState().probe(company) }) }
 
-  async function ask(capability: Capability, probe: Probe): Promise<void> {
-    const { client, company } = chat.getState()
-    const isCurrent = sameCompany(chat.getState)
-    try {
-      const answer = await probe(client.forCompany(company), company)
-      if (isCurrent()) store.setState({ [capability]: answer })
-    } catch (error) {
-      if (!(error instanceof ZeltoHttpError && error.isTransient)) return
-      clock.setTimeout(() => isCurrent() && void ask(capability, probe), AGAIN_MS)
-    }
+  /** Nobody is drawn anew for what they know. */
+  function learn(capability: Capability, answer: boolean | undefined): void {
+    if (store.getState()[capability] !== answer) store.setState({ [capability]: answer })
   }
 
-  for (const name of features) {
-    stores[name]?.subscribe(({ supported }) => {
-      const known = supported ?? undefined
-      if (store.getState()[name] !== known) store.setState({ [name]: known })
-    })
-  }
+  const find = (capability: Capability, probe: Probe) => askAgain(async isWanted => {
+    const { client, company } = chat.getState()
+    try {
+      const answer = await probe(client.forCompany(company), company)
+      if (isWanted()) learn(capability, answer)
+      return 'never'
+    } catch (error) {
+      const again = whenToAskAgain(error)
+      // Whoever is refused has nothing there for now.
+      if (again === 'later' && isWanted()) learn(capability, false)
+      return again
+    }
+  }, clock)
+
+  for (const name of features) stores[name]?.subscribe(({ supported }) => learn(name, supported ?? undefined))
+  let stops: (() => void)[] = []
   onCompanyChange(chat, company => {
+    for (const stop of stops) stop()
     // What is offered in one company says nothing about the next.
     store.setState(Object.fromEntries(Object.keys(asked).map(capability => [capability, undefined])))
-    if (!company) return
-    for (const [capability, probe] of Object.entries(asked)) void ask(capability as Capability, probe)
+    stops = company ? Object.entries(asked).map(([capability, probe]) => find(capability as Capability, probe)) : []
   })
   return store
 }

@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import { directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import { createVaultStore } from '../vault/vaultStore.ts'
+import { createVoucherStore } from '../vouchers/voucherStore.ts'
 import { createCapabilitiesStore } from './capabilities.ts'
 import { createAppManifestStore } from './manifest.ts'
 import { createShellStore } from './shell.ts'
@@ -78,11 +81,17 @@ test('an account may use what the server says, and nothing of it is left for the
   expect(capabilities.getState().admin).toBeUndefined()
 })
 
-test('what could not be found out while the server was away is asked again', async () => {
+test.each([503, 403, 401])('what a server that said %i would not tell is asked again', async status => {
   const chat = await office.signIn(INGRID)
-  for (const path of ['/api/me', '/zelto-pay', '/zelto-calendar']) office.workspace.faults.add({ path, status: 503, times: 2 })
-  const capabilities = createCapabilitiesStore(chat, {}, { clock: fastClock(500) })
+  const clock = fastClock(500)
+  const vouchers = createVoucherStore(chat, { notices: createNoticeStore() })
+  const vault = createVaultStore(chat, { notices: createNoticeStore(), clock })
+  const capabilities = createCapabilitiesStore(chat, { vault, vouchers }, { clock })
+  for (const path of ['/api/me', '/api/auth/session', '/zelto-pay', '/zelto-calendar', '/voucher-workbench']) {
+    office.workspace.faults.add({ path, status, times: 2 })
+  }
   await chat.getState().selectCompany('fjordfrakt')
   await chat.getState().selectCompany('solbakken')
-  await eventually(() => expect(capabilities.getState()).toMatchObject({ admin: true, calendar: true, pay: true }))
+  await eventually(() => expect(capabilities.getState()).toMatchObject(
+    { admin: true, calendar: true, pay: true, vault: true, vouchers: true }))
 })

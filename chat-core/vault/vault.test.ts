@@ -185,12 +185,14 @@ test('only the newest list counts', async () => {
 })
 
 test('whoever is not staff, or cannot be asked, has no vault', async () => {
-  const { vault } = await openVault()
-  await vault().probe()
-  expect(vault().supported).toBe(true)
+  const { clock, vault } = await openVault()
+  vault().probe()
+  await eventually(() => expect(vault().supported).toBe(true))
   office.workspace.faults.add({ path: '/api/auth/session', status: 500, times: 1 })
-  await vault().probe()
-  expect(vault().supported).toBe(false)
+  vault().probe()
+  await eventually(() => expect(vault().supported).toBe(false))
+  for (const run of clock.timers) run()
+  await eventually(() => expect(vault().supported).toBe(true))
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import type { ApiClient } from '../api/client.ts'
+import { whenToAskAgain, type ApiClient } from '../api/client.ts'
 import {
   getVaultSecret, isStaffSession, listVaultSecrets, loadVaultAudit, revealVaultSecret,
   setVaultSecretStatus, shareVaultSecret, unshareVaultSecret, updateVaultSecret, type VaultAuditEvent, type VaultDetail,
@@ -8,6 +8,7 @@ import {
 import { onAccountChange, onCompanyChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { askAgain, type Again } from '../flights.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { vaultErrorMessage } from './errors.ts'
 import { createNewEntry } from './newEntry.ts'
@@ -62,8 +63,8 @@ export type VaultState = VaultFields & {
   /** Grows whenever the vault was emptied. What a screen holds of it goes then, too. */
   epoch: number
 
-  /** Asks whether the account has a vault. A question that failed is a no. */
-  probe(): Promise<void>
+  /** Asks whether the account has a vault. A question that failed is a no, and is asked again. */
+  probe(): void
   setUnlockHook(hook: UnlockHook | null): void
   unlock(): Promise<boolean>
   /** Forgets everything. */
@@ -105,11 +106,11 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
   let hook: UnlockHook | null = null
   let hideTimer: unknown
   // An answer counts as long as what it was asked for is still the newest of its kind.
-  let probing: object | null = null
   let listing: object | null = null
   let opened: object | null = null
   let showing: object | null = null
   let writing: object | null = null
+  let stopProbing = () => {}
   const newEntry = createNewEntry()
 
   const clientFor = (company: string): ApiClient => chat.getState().client.forCompany(company)
@@ -174,12 +175,21 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
       hasUnlock: false,
       epoch: 0,
 
-      async probe() {
-        const mine = (probing = {})
-        const supported = await isStaffSession(chat.getState().client).catch(() => false)
-        if (probing !== mine) return
-        if (!supported) get().lock()
-        set({ supported })
+      probe() {
+        stopProbing()
+        stopProbing = askAgain(async isWanted => {
+          let supported = false
+          let again: Again = 'never'
+          try {
+            supported = await isStaffSession(chat.getState().client)
+          } catch (error) {
+            again = whenToAskAgain(error)
+          }
+          if (!isWanted()) return 'never'
+          if (!supported) get().lock()
+          set({ supported })
+          return again
+        }, clock)
       },
 
       setUnlockHook(next) {
@@ -384,7 +394,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
   })
 
   onAccountChange(chat, () => {
-    probing = null
+    stopProbing()
     store.getState().lock()
     store.setState({ supported: null })
   })
@@ -394,7 +404,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
   })
   chat.subscribe((state, before) => {
     const isReady = state.status === 'ready' && state.session !== null
-    if (isReady && (state.status !== before.status || state.session !== before.session)) void store.getState().probe()
+    if (isReady && (state.status !== before.status || state.session !== before.session)) store.getState().probe()
   })
   return store
 }

@@ -23,8 +23,8 @@ export function Drawer({ onClose }: OverlayProps<'drawer'>) {
   useFocusInside(panel)
   // Whoever lost the right to the vault finds no way there, and whoever got it needs no new start.
   useEffect(() => {
-    void vault.getState().probe()
-    return () => void vault.getState().probe()
+    vault.getState().probe()
+    return () => vault.getState().probe()
   }, [vault])
   return (
     <div className={classes(styles.layer, width >= splitWidth && styles.besideRail)}>
