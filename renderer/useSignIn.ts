@@ -1,11 +1,11 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { Environment } from '../chat-core/api/environments.ts'
 import {
+  createSmsSignIn,
   requestSmsCode,
   sessionEmailOrNull,
   SignInError,
   signInWithPassword,
-  signInWithSms,
 } from '../chat-core/api/signIn.ts'
 import type { ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { SignIn } from '../chat-ui/login/LoginScreen.tsx'
@@ -16,6 +16,7 @@ export function useSignIn(chat: ChatStore): SignIn {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const [codeSent, setCodeSent] = useState(false)
+  const signInWithSms = useRef(createSmsSignIn())
   const bridge = getDesktopBridge()
   // The login screen comes back for the next account, and begins anew then.
   useEffect(
@@ -40,6 +41,12 @@ export function useSignIn(chat: ChatStore): SignIn {
     }
   }
 
+  /** What was reached with a code counts no more. */
+  function runAnew(fallback: string, action: () => Promise<void>) {
+    signInWithSms.current = createSmsSignIn()
+    return run(fallback, action)
+  }
+
   /** Sign-in calls name no account, so the desktop process must know which environment they are for. */
   async function callsFor({ baseUrl }: Environment) {
     await bridge?.setUpstream(baseUrl)
@@ -53,13 +60,13 @@ export function useSignIn(chat: ChatStore): SignIn {
     busy,
     error,
     onPassword: (environment, email, password) =>
-      void run('innlogging feilet', async () => {
+      void runAnew('innlogging feilet', async () => {
         const { me, cookie } = await signInWithPassword(await callsFor(environment), email, password)
         await adopt(environment, me, cookie)
       }),
     onSingleSignOn: bridge
       ? environment =>
-          void run('innlogging feilet', async () => {
+          void runAnew('innlogging feilet', async () => {
             if ((await bridge.signIn(environment.baseUrl)) !== true) throw new Error('innloggingen ble avbrutt')
             const email = await sessionEmailOrNull({ baseUrl: envApiOrigin(environment.baseUrl) })
             if (!email) throw new Error('innloggingen ga ingen bruker')
@@ -69,15 +76,16 @@ export function useSignIn(chat: ChatStore): SignIn {
     sms: {
       codeSent,
       onRequestCode: (environment, phone) =>
-        void run('kunne ikke sende kode', async () => {
+        void runAnew('kunne ikke sende kode', async () => {
           await requestSmsCode(await callsFor(environment), phone)
           setCodeSent(true)
         }),
       onSignIn: (environment, phone, code) =>
         void run('innlogging feilet', async () => {
-          const { me, cookie } = await signInWithSms(await callsFor(environment), phone, code)
-          setCodeSent(false)
+          const { me, cookie } = await signInWithSms.current(await callsFor(environment), phone, code)
           await adopt(environment, me, cookie)
+          signInWithSms.current = createSmsSignIn()
+          setCodeSent(false)
         }),
       onReset() {
         setCodeSent(false)

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from 'vitest'
+import { SERVER_UNREACHABLE } from '../../common/bridge.ts'
 import { createSignInTransport } from '../../workspace-server/testing/transport.ts'
 import { createWorkspace } from '../../workspace-server/workspace.ts'
 import { normalizeSavedSession } from './accounts.ts'
@@ -6,15 +7,16 @@ import { ApiClient } from './client.ts'
 import { mergeCookieText, readSetCookies } from './cookies.ts'
 import { normalizePhone } from './phone.ts'
 import {
+  createSmsSignIn,
   refreshAppLogin,
   requestSmsCode,
   sessionEmailOrNull,
   signInWithPassword,
-  signInWithSms,
   smsErrorText,
   type SignInContext,
 } from './signIn.ts'
 import { getInbox } from './teamChat.ts'
+import type { Transport } from './transport.ts'
 
 const workspace = createWorkspace()
 afterAll(() => workspace.close())
@@ -60,14 +62,32 @@ test('a login that lapsed is repaired, and one that was revoked is not', async (
   expect(refusals).toEqual(['expired', 'revoked'])
 })
 
-test('a code in an SMS signs in, once', async () => {
+test('a code in an SMS signs in once, whatever fails behind its check', async () => {
   const page = newPage()
   await requestSmsCode(page, kari.phone)
   const code = workspace.sms.at(-1)!.text.slice(0, 6)
+  const signInWithSms = createSmsSignIn()
   await expect(signInWithSms(page, kari.phone, 'wrong')).rejects.toThrow('koden stemmer ikke (bad_code)')
+  for (const path of ['/api/auth/csrf', '/api/auth/callback', '/api/auth/session']) {
+    workspace.faults.add({ path, status: 503, times: 1 })
+    await expect(signInWithSms(page, kari.phone, code)).rejects.toThrow(/CSRF failed|ingen bruker|session lookup failed/)
+  }
   expect((await signInWithSms(page, kari.phone, ` ${code} `)).me).toBe(kari.email)
-  await expect(signInWithSms(newPage(), kari.phone, code)).rejects.toMatchObject({ reason: 'credentials' })
+  await expect(createSmsSignIn()(newPage(), kari.phone, code)).rejects.toMatchObject({ reason: 'credentials' })
   await expect(requestSmsCode(page, '123')).rejects.toThrow('ugyldig telefonnummer')
+})
+
+test.each([false, true])('when the desktop process got no answer, the session tells whether it worked: %s', async worked => {
+  const page = newPage()
+  const unreachable = () => Response.json({}, { status: 502, headers: { [SERVER_UNREACHABLE]: '1' } })
+  const fetcher: Transport = async (url, init) => {
+    if (!url.includes('/callback/')) return page.fetcher!(url, init)
+    if (worked) await page.fetcher!(url, init)
+    return unreachable()
+  }
+  const signedIn = signInWithPassword({ ...page, fetcher }, kari.email, kari.password)
+  if (worked) expect(await signedIn).toMatchObject({ me: kari.email })
+  else await expect(signedIn).rejects.toMatchObject({ reason: 'network' })
 })
 
 test('without a network, a sign-in says so and a refresh knows nothing', async () => {

@@ -4,6 +4,7 @@
  * the cookies to itself.
  */
 import { authCookieNames } from '../../common/account.ts'
+import { SERVER_UNREACHABLE } from '../../common/bridge.ts'
 import { mergeCookieText, readSetCookies } from './cookies.ts'
 import { normalizePhone } from './phone.ts'
 import { defaultTransport, type Transport } from './transport.ts'
@@ -39,16 +40,35 @@ export async function requestSmsCode(context: SignInContext, phone: string): Pro
   if (!response.ok) throw await smsRefusal(response, 'kunne ikke sende kode')
 }
 
-export async function signInWithSms(context: SignInContext, phone: string, code: string): Promise<Session> {
+/**
+ * Makes the sign-in by a code. The server takes each code once, so when a later call fails, the next try goes on behind
+ * what is done. Whoever begins another sign-in makes a new one.
+ */
+export function createSmsSignIn(): (context: SignInContext, phone: string, code: string) => Promise<Session> {
+  /** `cookie` is there once the server has been handed the proof that the phone is theirs. */
+  let accepted: { key: string; proof: string; cookie?: string } | null = null
+
+  return async function signInWithSms(context, phone, code) {
+    const key = [context.baseUrl, validPhone(phone), code.trim()].join(' ')
+    if (accepted?.key !== key) accepted = { key, proof: await proveBySms(context, phone, code) }
+    const known = accepted
+    known.cookie ??= await postAuthCallback(context, 'sms', {}, known.proof)
+    const me = await fetchSessionEmail(context, known.cookie).catch((error: unknown) => {
+      if (!(error instanceof SignInError) || error.reason !== 'credentials') throw error
+      delete known.cookie
+      throw new SignInError('credentials', 'koden ble godtatt, men innloggingen ga ingen bruker')
+    })
+    return sessionOf(context, known.cookie, me)
+  }
+}
+
+/** Answers the cookie that proves whose phone it is; '' where the desktop process keeps it. */
+async function proveBySms(context: SignInContext, phone: string, code: string): Promise<string> {
   const body = { phone: validPhone(phone), code: code.trim() }
   const response = await postJson(context, '/api/auth/portal/sms/verify', body).catch(noAnswer)
+  if (isUnreachable(response)) noAnswer()
   if (!response.ok) throw await smsRefusal(response, 'koden stemmer ikke')
-  const cookie = await postAuthCallback(context, 'sms', {}, readSetCookies(response, ['__Host-zelto-phone']))
-  const me = await fetchSessionEmail(context, cookie).catch((error: unknown) => {
-    if (!(error instanceof SignInError) || error.reason !== 'credentials') throw error
-    throw new SignInError('credentials', 'koden ble godtatt, men innloggingen ga ingen bruker')
-  })
-  return sessionOf(context, cookie, me)
+  return readSetCookies(response, ['__Host-zelto-phone'])
 }
 
 export type RefreshResult =
@@ -126,6 +146,8 @@ export async function postAuthCallback(
     }).toString(),
     redirect: 'manual',
   }).catch(noAnswer)
+  // A good sign-in that ends with a redirect arrives like this too.
+  if (isUnreachable(response) && !(await sessionEmailOrNull(context))) noAnswer()
   const sessionCookie = readSetCookies(response, authCookieNames)
   return sessionCookie && mergeCookieText(csrf.cookie, sessionCookie)
 }
@@ -188,6 +210,9 @@ function call(context: SignInContext, path: string, init: RequestInit): Promise<
 
 const cookieHeader = (cookie: string): Record<string, string> => (cookie ? { Cookie: cookie } : {})
 
-function noAnswer(error: unknown): never {
+/** The desktop process answers in the server's place when it can't reach it. */
+const isUnreachable = ({ headers }: Response) => headers.has(SERVER_UNREACHABLE)
+
+function noAnswer(error?: unknown): never {
   throw new SignInError('network', (error instanceof Error && error.message) || 'network error')
 }
