@@ -61,6 +61,16 @@ test('whoever signs in while the companies can not be had gets them soon', async
   await eventually(() => expect(ingrid.getState().company).toBe('solbakken'))
 })
 
+test('conversations have their names soon after a first list that failed', async () => {
+  office.workspace.faults.add({ path: '/conversations', query: 'include_archived', status: 503, times: 3 })
+  const ingrid = await office.signIn(INGRID)
+  const hasNames = () => ingrid.getState().conversations.length > 0 && ingrid.getState().conversations.every(row => !row.partial)
+  expect(hasNames()).toBe(false)
+  await ingrid.getState().refreshInbox()
+  await eventually(() => expect(hasNames()).toBe(true))
+  expect(ingrid.getState().error).toBeNull()
+})
+
 test('an answer without its list changes nothing, an empty one is believed, and one bad row is skipped', async () => {
   const ingrid = await office.signIn(INGRID)
   const { refreshCompanies, refreshConversations, refreshInbox } = ingrid.getState()

@@ -30,6 +30,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
   const { cache, clock, flights, gate } = core
   const rows = createRowChanges(get, set)
   let directoryAskedAt = -Infinity
+  /** Whether the last listing lacked a company. */
+  let isIncomplete = false
   /** Settles when the rows that the last run of the app has left are here. */
   let filled: Promise<void> = Promise.resolve()
 
@@ -116,6 +118,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       }
     }, { key: slug => slug })
     if (isRefused || !isSameAccount() || get().conversationRevision !== conversationRevision) return
+    isIncomplete = slugs.some(slug => !answered.has(slug))
 
     const isGone = (row: Conversation) => {
       const { company } = parseRef(row.conversation_id)
@@ -193,6 +196,11 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
         for (const { conversation_id: ref, guest, partial } of get().conversations) {
           if (guest && partial) void refreshConversationRow(ref)
         }
+        // The others get theirs from the list, which may be had again by now.
+        if (isIncomplete && get().conversations.some(({ guest, partial }) => partial && !guest)) {
+          isIncomplete = false
+          void refreshConversations()
+        }
       } catch (error) {
         if (isSameAccount() && isNetworkFailure(error)) set({ offline: true })
       }
@@ -255,6 +263,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     /** Another account opens. */
     reset(): void {
       directoryAskedAt = -Infinity
+      isIncomplete = false
     },
   }
 }

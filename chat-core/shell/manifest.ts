@@ -79,11 +79,14 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
     }
   }
 
-  onCompanyChange(chat, () => {
+  onCompanyChange(chat, company => {
     // Another company needn't wait for the answer about the one before.
     flights.clear()
     store.setState({ others: {} })
-    void store.getState().load()
+    if (company) return void store.getState().load()
+    // The next person at this computer has nothing of the one before.
+    store.setState({ manifest: builtInManifest })
+    known = { etag: '', isCurrent: () => false }
   })
   return store
 }

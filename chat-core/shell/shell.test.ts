@@ -56,6 +56,11 @@ test('each company has its own menu, and a failure keeps the last one', async ()
   office.workspace.faults.clear()
   await manifests.getState().load()
   expect(templates()).toBeGreaterThan(0)
+
+  await chat.getState().selectCompany('')
+  expect(templates()).toBe(0)
+  await chat.getState().selectCompany('fjordfrakt')
+  await eventually(() => expect(templates()).toBeGreaterThan(0))
 })
 
 test('what is told late of a company that was left holds nowhere', async () => {
