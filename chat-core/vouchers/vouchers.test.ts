@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { systemClock } from '../clock.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createCapabilitiesStore } from '../shell/capabilities.ts'
 import { dueText, groupQueueByBucket, sortedVoucherChecks, supplierInitials, waitingText } from './texts.ts'
@@ -8,10 +9,10 @@ import { createVoucherStore } from './voucherStore.ts'
 
 const office = withWorkspace()
 
-async function open(email = INGRID, company = 'solbakken') {
+async function open(email = INGRID, company = 'solbakken', clock = systemClock) {
   const chat = await office.signIn(email)
   const notices = createNoticeStore()
-  const store = createVoucherStore(chat, { notices })
+  const store = createVoucherStore(chat, { notices, clock })
   await store.getState().show(company)
   return { chat, notices: () => notices.getState().notices.map(({ text }) => text), store, get: store.getState }
 }
@@ -33,6 +34,28 @@ test('a voucher is posted once, however often and by whomever it is approved', a
     await eventually(() => expect(get().card?.status).toBe('bokfort'))
   }
   expect(commands()).toHaveLength(1)
+}, 10_000)
+
+test('what Visma has confirmed counts as posted until the card says so, for ten minutes', async () => {
+  const clock = { ...systemClock, at: Date.now(), now: () => clock.at }
+  const { get } = await open(INGRID, 'solbakken', clock)
+  await get().open(A)
+  const { card: before } = get()
+  const approving = get().approve()
+  await eventually(() => expect(commands()).toHaveLength(1))
+  office.workspace.core.clock.advance(5000)
+  // The queue can't be read, and the card is still the old one.
+  office.workspace.faults.add({ path: '/voucher-workbench/queue', status: 503 })
+  office.workspace.faults.add({ path: '/voucher-workbench/card', status: 200, body: before })
+  await approving
+  expect(get().card).toMatchObject({ status: 'bokfort', primary_action: { enabled: false } })
+  await get().open(B)
+  await get().open(A)
+  await get().approve()
+  expect([get().card?.status, commands().length]).toEqual(['bokfort', 1])
+  clock.at += 600_001
+  await get().open(A)
+  expect(get().card).toEqual(before)
 }, 10_000)
 
 test('an approval that the server has is never called unsent, and pressing again sends the same one', async () => {
