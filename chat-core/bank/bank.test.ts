@@ -58,7 +58,7 @@ test('a payment whose approval got no answer tells by itself whether the bank ha
   // Nor does the first question get through.
   office.workspace.faults.add({ path: '/payments/kaffe', status: 503, times: 1 })
   await bank().approve('kaffe')
-  expect(bank()).toMatchObject({ approving: false, approval: null, notice: { text: SENT, tone: 'info' } })
+  expect(bank()).toMatchObject({ approving: null, approval: null, notice: { text: SENT, tone: 'info' } })
   await bank().approve('kaffe')
   expect(bank().approval?.sca?.url).toContain('/bank/signering/')
   expect([sent.length, approvalsAtBank()]).toEqual([2, 1])
@@ -72,6 +72,20 @@ test('a payment whose approval got no answer tells by itself whether the bank ha
   await bank().approve('strom-april')
   expect(wire.calls.slice(0, 2).map(call => call.split('/').at(-1))).toEqual(['strom-april', 'approve'])
   expect(approvalsAtBank()).toBe(2)
+})
+
+test('a payment that was being processed already may have been approved, and says so', async () => {
+  const { bank, sent } = await openBank()
+  const { core } = office.workspace
+  core.db.run(`UPDATE payments SET status = 'PDNG' WHERE payment_id = 'strom-april'`)
+  await bank().openPayment('strom-april', { company: 'solbakken' })
+  core.clock.advance(1000)
+  office.workspace.faults.add({ path: '/approve', cut: true, times: 1 })
+  await bank().approve('strom-april')
+  expect([bank().payment?.status, bank().notice]).toEqual(['PDNG', {
+    text: 'Vi fikk ikke svar. Banken kan ha fått godkjenningen, så se på betalingen før du trykker igjen.', tone: 'error',
+  }])
+  expect(sent).toHaveLength(1)
 })
 
 test('an approval that arrives late is not sent again, whatever the person has opened since', async () => {
@@ -104,7 +118,7 @@ test('an approval that still looks for the one before is never sent by another a
   // Whatever would be sent is on its way by now.
   await new Promise(done => void setTimeout(done, 150))
   expect(sent).toHaveLength(1)
-  expect(bank()).toMatchObject({ paymentId: null, approving: false, notice: null })
+  expect(bank()).toMatchObject({ paymentId: null, approving: null, notice: null })
 })
 
 test('one approval at a time, and its result finds the person', async () => {
@@ -116,7 +130,7 @@ test('one approval at a time, and its result finds the person', async () => {
   await bank().openPayment('strom-april')
   await Promise.all(approving)
   expect(sent).toHaveLength(1)
-  expect(bank()).toMatchObject({ paymentId: 'strom-april', approval: null, notice: null, approving: false })
+  expect(bank()).toMatchObject({ paymentId: 'strom-april', approval: null, notice: null, approving: null })
   expect(told()).toEqual([`Kaffebrenneriet Nord, 7 272,60 NOK: ${SENT}`])
 
   // With nothing in the way, the payment comes back with what became of it.
@@ -133,7 +147,7 @@ test('one approval at a time, and its result finds the person', async () => {
   await chat.getState().selectCompany('fjordfrakt')
   await bank().refresh({ company: 'fjordfrakt' })
   await third
-  expect(bank()).toMatchObject({ company: 'fjordfrakt', paymentId: null, approving: false })
+  expect(bank()).toMatchObject({ company: 'fjordfrakt', paymentId: null, approving: null })
   expect(told().at(-1)).toContain('Nedre Gard Egg')
 })
 

@@ -41,8 +41,8 @@ type BankFields = {
 }
 
 export type BankState = BankFields & {
-  /** An approval is on its way; there is one at a time, whatever is shown meanwhile. */
-  approving: boolean
+  /** The payment whose approval is on its way; there is one at a time, whatever is shown meanwhile. */
+  approving: { company: string; paymentId: string; name: string } | null
   /** Quiet: nobody waits for it. */
   refresh(options?: { company?: string; quiet?: boolean }): Promise<void>
   setView(view: BankView): void
@@ -102,9 +102,10 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
       const state = get()
       const isOpen = state.paymentId === paymentId && state.company === company
       if (!isOpen) {
-        const name = [payment?.to_name || 'Ukjent mottaker', formatMoney(payment?.amount, payment?.currency)].join(', ')
-        const text = `${name}: ${notice.text}`
-        notices.getState().show({ key: `payment ${company}:${paymentId}`, text, tone: notice.tone, retrying: false }, 0)
+        const text = `${nameOf(payment)}: ${notice.text}`
+        const key = `payment ${company}:${paymentId}`
+        // What went wrong stays until it was read.
+        notices.getState().show({ key, text, tone: notice.tone, retrying: false }, notice.tone === 'error' ? 0 : 10_000)
         const isInTheWay = state.paymentId !== null || (state.company || chat.getState().company) !== company
         if (isInTheWay || notice.tone === 'error') return
       }
@@ -114,7 +115,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
 
     return {
       ...nothing,
-      approving: false,
+      approving: null,
 
       async refresh({ company = get().company, quiet = false } = {}) {
         if (!company) return set({ summary: null, error: 'Velg et selskap for å se banken.' })
@@ -193,12 +194,12 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
         const { company, approving, payment } = get()
         if (!company || !paymentId || approving) return
         const isSameAccount = sameAccount(chat.getState)
-        set({ approving: true, notice: null })
-        const outcome = await orders.send({ company, paymentId, status: payment?.status }, notice => {
+        set({ approving: { company, paymentId, name: nameOf(payment) }, notice: null })
+        const outcome = await orders.send({ company, paymentId, seen: payment ?? {} }, notice => {
           if (isSameAccount() && get().paymentId === paymentId && get().company === company) set({ notice })
         })
         if (!isSameAccount()) return
-        set({ approving: false })
+        set({ approving: null })
         tell(company, paymentId, payment, outcome)
       },
 
@@ -224,9 +225,12 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
     }
   })
   onCompanyChange(chat, () => store.getState().reset())
-  onAccountChange(chat, () => store.setState({ approving: false }))
+  onAccountChange(chat, () => store.setState({ approving: null }))
   return store
 }
+
+const nameOf = (payment: Payment | null) =>
+  [payment?.to_name || 'Ukjent mottaker', formatMoney(payment?.amount, payment?.currency)].join(', ')
 
 /**
  * Whether Pay has something to show; null: not known yet. `known` is what the chat's company said, and another one may be

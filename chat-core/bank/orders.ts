@@ -1,17 +1,16 @@
 import { approvePayments, fetchPayment, type Payment, type PaymentApproval } from '../api/bank.ts'
-import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sleep, type Clock } from '../clock.ts'
+import { sendOnce, type LostTry } from '../sendOnce.ts'
 import { paymentStatusClass, paymentStatusText } from './payments.ts'
 
-type Order = {
-  company: string
-  paymentId: string
-  /** As the person saw it when they pressed the button. */
-  status: Payment['status']
-}
+/** How far a payment is at the bank. */
+type Progress = Pick<Payment, 'status' | 'status_at'>
+/** `seen`: as the person saw it when they pressed the button. */
+type Order = { company: string; paymentId: string; seen: Progress }
 type Notice = { text: string; tone: 'info' | 'error' }
 export type Outcome = {
   notice: Notice
@@ -23,16 +22,15 @@ const FIRST_PAUSE_MS = 1000
 const LONGEST_PAUSE_MS = 15_000
 
 /**
- * Sends payments to the bank, each once. The server has no key by which it could know an order again; so after one without
- * an answer, the payment itself has to tell whether the bank has it, before anybody may send it again.
+ * Sends payments to the bank, each once: after an order without an answer the payment itself has to tell whether the bank
+ * has it, before anybody may send it again.
  */
 export function createOrders(chat: ChatStore, clock: Clock) {
   /**
-   * Payments whose last order got no answer and left no trace, by company and id, with the status from before it. It may
-   * still arrive, and the person may see the new status before they press again. It is the payment that is in doubt,
-   * whichever account opens meanwhile.
+   * Orders that got no answer and left no trace, by company and payment. They may still arrive, and the person may see the
+   * new status before they press again. It is the payment that is in doubt, whichever account opens meanwhile.
    */
-  const doubtful = new Map<string, Payment['status']>()
+  const doubtful = new Map<string, LostTry<string, Progress>>()
 
   /** The payment as it is now, however long the line is dead. Null when nobody will tell us. */
   async function read({ company, paymentId }: Order): Promise<Payment | null> {
@@ -50,10 +48,12 @@ export function createOrders(chat: ChatStore, clock: Clock) {
     return null
   }
 
-  /** What came of an order that the payment itself shows, or null while it shows none. */
-  async function findTrace(order: Order): Promise<Outcome | null> {
+  /** What came of an order that the payment itself shows, if it shows anything. */
+  async function findTrace(order: Order, before: Progress): Promise<Outcome | undefined> {
     const payment = await read(order)
-    if (!payment || payment.status === order.status) return null
+    if (!payment) return undefined
+    // A payment that was being processed may have the same status after it was approved.
+    if (payment.status === before.status) return payment.status_at === before.status_at ? undefined : { notice: unclear }
     const isRefused = paymentStatusClass(payment.status) === 'bad'
     return { notice: isRefused ? { text: paymentStatusText(payment.status), tone: 'error' } : sent }
   }
@@ -61,30 +61,36 @@ export function createOrders(chat: ChatStore, clock: Clock) {
   return {
     /** Never rejects. `onDoubt` hears what to say while it is unclear whether the bank has the order. */
     async send(order: Order, onDoubt: (notice: Notice) => void): Promise<Outcome> {
-      const { company, paymentId } = order
+      const { company, paymentId, seen } = order
       const key = `${company}:${paymentId}`
       const isSameAccount = sameAccount(chat.getState)
-      const trace = doubtful.has(key) ? await findTrace({ ...order, status: doubtful.get(key) }) : null
-      doubtful.delete(key)
-      if (trace) return trace
-      // Looking may take long, and nobody has asked the account that is open by now to approve anything.
-      if (!isSameAccount()) return { notice: { text: NOT_SENT, tone: 'error' } }
-      try {
-        return { approval: await approvePayments(chat.getState().client, company, [paymentId]), notice: sent }
-      } catch (error) {
-        const failed: Outcome = { notice: { text: errorText(error, NOT_SENT), tone: 'error' } }
-        if (!isUnanswered(error)) return failed
-        onDoubt({ text: 'Vi fikk ikke svar, og ser etter om banken har fått godkjenningen …', tone: 'info' })
-        const lateTrace = await findTrace(order)
-        if (!lateTrace) doubtful.set(key, order.status)
-        return lateTrace ?? failed
-      }
+      const outcome = await sendOnce({
+        work: key,
+        lost: doubtful.get(key),
+        note: async () => seen,
+        async send(): Promise<Outcome> {
+          // Looking may take long, and nobody has asked the account that is open by now to approve anything.
+          if (!isSameAccount()) throw new Error(NOT_SENT)
+          return { approval: await approvePayments(chat.getState().client, company, [paymentId]), notice: sent }
+        },
+        find({ before }) {
+          onDoubt({ text: 'Vi fikk ikke svar, og ser etter om banken har fått godkjenningen …', tone: 'info' })
+          return findTrace(order, before)
+        },
+      })
+      if (outcome.state === 'failed' && outcome.lost) doubtful.set(key, outcome.lost)
+      else doubtful.delete(key)
+      return outcome.state === 'failed' ? { notice: { text: errorText(outcome.error, NOT_SENT), tone: 'error' } } : outcome.item
     },
   }
 }
 
 const NOT_SENT = 'Godkjenningen ble ikke sendt.'
 const sent: Notice = { text: 'Sendt til banken. Fullfør signeringen hvis banken ber om det.', tone: 'info' }
+const unclear: Notice = {
+  text: 'Vi fikk ikke svar. Banken kan ha fått godkjenningen, så se på betalingen før du trykker igjen.',
+  tone: 'error',
+}
 
 /** A lost login is being repaired while we wait. */
 const mayPass = (error: unknown) => error instanceof ZeltoHttpError && (error.isTransient || error.status === 401)

@@ -72,14 +72,17 @@ function Approve() {
   const { bank } = useStores()
   const paymentId = useBank(state => state.paymentId)
   const approving = useBank(state => state.approving)
+  const isOther = useBank(({ approving: one, company }) => one !== null && (one.paymentId !== paymentId || one.company !== company))
   return (
     <>
       <Text as="p" size="secondary" tone="muted">
-        Godkjenningen sendes til banken. Banken kan be om BankID i sitt eget vindu før den starter behandlingen.
+        {isOther
+          ? `Vi venter på svar fra banken om ${approving?.name}. Etterpå kan denne betalingen godkjennes.`
+          : 'Godkjenningen sendes til banken. Banken kan be om BankID i sitt eget vindu før den starter behandlingen.'}
       </Text>
       <PrimaryPillButton
         label="Godkjenn i banken"
-        busy={approving}
+        busy={approving !== null}
         onPress={() => void bank.getState().approve(paymentId ?? '')}
       />
     </>
