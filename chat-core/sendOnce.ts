@@ -40,13 +40,13 @@ export async function sendOnce<Work, Before, Item>(
     }
   }
   // Whoever couldn't note that can't tell afterwards either. Then a lost answer counts as not sent, never as sent.
-  const before = await note().catch(() => null)
-  if (before !== null) begin?.({ work, before })
+  const noted = await note().then(before => ({ before }), () => null)
+  if (noted) begin?.({ work, before: noted.before })
   try {
     return { state: 'sent', item: await send() }
   } catch (error) {
-    if (!isUnanswered(error) || before === null) return { state: 'failed', error, lost: lost ?? null }
-    const mine = { work, before }
+    if (!isUnanswered(error) || !noted) return { state: 'failed', error, lost: lost ?? null }
+    const mine = { work, before: noted.before }
     const item = await find(mine).catch(() => undefined)
     return item === undefined ? { state: 'failed', error, lost: mine } : { state: 'sent', item }
   }

@@ -53,10 +53,19 @@ test('a warning whose answer is lost is shown as sent, and settled on the mornin
   const { act, loadCustomer, credit, shown } = await open()
   await loadCustomer(...CAFE)
   office.workspace.faults.add({ path: '/closure', cut: true, times: 1 })
+  expect(await act('s', ...CAFE, notice)).toBe(true)
+  expect(credit.getState().steps['s']).toEqual({ isBusy: false, error: undefined })
+  expect(shown()).toMatchObject({
+    state: 'ready', customer: { closure: { status: 'scheduled' } }, receipt: expect.stringMatching(/^Varselet er sendt \(e-post og SMS\)/),
+  })
   expect(await act('s', ...CAFE, notice)).toBe(false)
-  expect(credit.getState().steps['s']).toEqual({ isBusy: false, error: 'Ingen forbindelse. Prøv igjen.' })
-  expect(shown()).toMatchObject({ state: 'ready', customer: { closure: { status: 'scheduled', channels: ['email', 'sms'] } } })
-  expect(await act('s', ...CAFE, notice)).toBe(false)
+
+  // Taken back in the same way. One that never got there is not called done.
+  office.workspace.faults.add({ path: '/closure/cancel', status: 500, times: 1 })
+  expect(await act('s', ...CAFE, { kind: 'cancel', reason: 'Avtalt' })).toBe(false)
+  office.workspace.faults.add({ path: '/closure/cancel', cut: true, times: 1 })
+  expect(await act('s', ...CAFE, { kind: 'cancel', reason: 'Avtalt' })).toBe(true)
+  expect(await act('s', ...CAFE, notice)).toBe(true)
 
   office.workspace.core.clock.advance(4 * DAY)
   await loadCustomer(...CAFE)

@@ -1,14 +1,17 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import {
   cancelClosure, decideCreditCase, fetchCreditCase, fetchCreditCustomer, fetchCreditThread, INVALID_LIMIT, noticeClosure,
-  saveCreditLimit, type CreditCaseAnswer, type CreditCustomer, type CreditDecision, type CreditThread,
+  saveCreditLimit, type CreditCaseAnswer, type CreditClosure, type CreditCustomer, type CreditDecision, type CreditThread,
 } from '../api/credit.ts'
 import type { ApiClient } from '../api/client.ts'
 import { cardKey } from '../cards/linkCards.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { sendOnce } from '../sendOnce.ts'
 import { isRecord } from '../values.ts'
-import { closureChannelsText, closureStatusText, isCreditDenied, limitAmountText, readLimit } from './customers.ts'
+import {
+  closureChannelsText, closureStatusText, isClosureScheduled, isCreditDenied, limitAmountText, readLimit,
+} from './customers.ts'
 import {
   closureErrorText, creditCaseErrorText, creditDecisionErrorText, creditLimitErrorText, creditLoadState, isConflict,
   needsAnotherLook,
@@ -163,14 +166,21 @@ export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: {
         put('steps', step, { isBusy: !wrong, error: wrong })
         if (wrong) return false
         const isCurrent = sameAccount(chat.getState)
-        let receipt = ''
-        let failure: unknown = null
-        try {
-          receipt = await perform(chat.getState().client, company, no, action)
-        } catch (error) {
-          failure = error
-        }
+        const { client } = chat.getState()
+        const outcome = await sendOnce({
+          work: action,
+          note: async () => null,
+          send: async () => receiptFor(action, await perform(client, company, no, action)),
+          async find() {
+            // A case tells by itself who decided it.
+            if (action.kind === 'decide') return undefined
+            const customer = await fetchCreditCustomer(client, company, no)
+            return customer && isDone(action, customer) ? receiptFor(action, customer.closure) : undefined
+          },
+        })
         if (!isCurrent()) return false
+        const failure = outcome.state === 'failed' ? outcome.error : null
+        const receipt = outcome.state === 'failed' ? '' : outcome.item
         if (receipt && 'caseId' in action && action.caseId) put('cases', cardKey(company, action.caseId), { receipt })
         // Also when no answer came: what is true now decides what can be pressed.
         if (!failure || needsAnotherLook(failure) || action.kind === 'decide') await lookAgain(company, no, receipt)
@@ -205,27 +215,50 @@ function faultIn(action: CreditAction): string | undefined {
   return action.kind === 'decide' ? 'Begrunnelsen kan ikke være tom.' : 'Velg eller skriv en begrunnelse.'
 }
 
-/** Answers what to tell about it; '' where the card itself shows it. */
-async function perform(client: ApiClient, company: string, no: string, action: CreditAction): Promise<string> {
+/** Answers the closure that a warning has led to. */
+async function perform(
+  client: ApiClient,
+  company: string,
+  no: string,
+  action: CreditAction,
+): Promise<CreditClosure | null | undefined> {
   const { reason } = action
   switch (action.kind) {
-    case 'limit': {
-      const limit = readLimit(action.amount)!
-      await saveCreditLimit(client, company, no, limit, reason)
-      return `Kredittgrensen er oppdatert til ${limitAmountText(limit)} i Visma.`
-    }
+    case 'limit':
+      await saveCreditLimit(client, company, no, readLimit(action.amount)!, reason)
+      return null
     case 'cancel':
       await cancelClosure(client, company, no, reason)
-      return 'Den varslede stengingen er avbrutt. Kunden forblir åpen.'
+      return null
     case 'notice': {
       const { days, hasSms, caseId } = action
       const channels = hasSms ? ['email', 'sms'] : ['email']
-      const closure = (await noticeClosure(client, company, no, { days, channels, reason, caseId }))?.closure
+      return (await noticeClosure(client, company, no, { days, channels, reason, caseId }))?.closure
+    }
+    case 'decide':
+      await decideCreditCase(client, company, action.caseId, action.decision, reason)
+      return null
+  }
+}
+
+/** Whether a customer is as the action was to make them. */
+function isDone(action: Exclude<CreditAction, { kind: 'decide' }>, { closure, credit_limit: limit }: CreditCustomer): boolean {
+  if (action.kind === 'limit') return limit === readLimit(action.amount)
+  return isClosureScheduled(closure) === (action.kind === 'notice')
+}
+
+/** What to tell about it; '' where the card itself shows it. */
+function receiptFor(action: CreditAction, closure: CreditClosure | null | undefined): string {
+  switch (action.kind) {
+    case 'limit':
+      return `Kredittgrensen er oppdatert til ${limitAmountText(readLimit(action.amount)!)} i Visma.`
+    case 'cancel':
+      return 'Den varslede stengingen er avbrutt. Kunden forblir åpen.'
+    case 'notice': {
       const sent = `Varselet er sendt (${closureChannelsText(closure) || 'e-post'}).`
       return closure ? `${sent} ${closureStatusText(closure)}.` : sent
     }
     case 'decide':
-      await decideCreditCase(client, company, action.caseId, action.decision, reason)
       return ''
   }
 }

@@ -29,16 +29,17 @@ export function ClosureNoticePanel({ closure, ...props }: ClosureNoticePanelProp
     <div ref={box} className={styles.place} tabIndex={-1}>
       {closure && isClosureScheduled(closure)
         ? <CancelClosure closure={closure} {...props} />
-        : <NoticeClosure {...props} />}
+        : <NoticeClosure before={closure?.deadline ?? ''} {...props} />}
     </div>
   )
 }
 
 type StepProps = Omit<ClosureNoticePanelProps, 'closure'>
 
-function NoticeClosure({ company, customerNo, caseId, onDone }: StepProps) {
-  const step = useStep('notice', company, customerNo)
-  const [draft, setDraft] = useBegun<{ days: number; hasSms: boolean; reason: Reason } | null>('notice', null)
+/** `before`: the deadline of the last warning. What was begun before that one is over. */
+function NoticeClosure({ company, customerNo, caseId, onDone, before }: StepProps & { before: string }) {
+  const step = useStep(`notice ${before}`, company, customerNo)
+  const [draft, setDraft] = useBegun<{ days: number; hasSms: boolean; reason: Reason } | null>(`notice ${before}`, null)
   if (!draft) {
     const open = () => setDraft({ days: closureDeadlineDays[0]!, hasSms: false, reason: firstOf(closureNoticeReasons) })
     return <CardButton title="Varsle om stenging" onPress={open} />
