@@ -3,13 +3,13 @@ import type { CreditClosure } from '../../chat-core/api/credit.ts'
 import {
   closureCancelReasons, closureChannelsText, closureDeadlineDays, closureNoticeReasons, closureStatusText, isClosureScheduled,
 } from '../../chat-core/credit/customers.ts'
-import { CardStep } from '../cards/CardStep.tsx'
 import { CardButton, ChoiceChip } from '../cards/controls.tsx'
 import { CardEyebrow, CardNote } from '../cards/pieces.tsx'
-import { firstOf, ReasonField, reasonText, type Reason } from '../cards/ReasonField.tsx'
+import { firstOf, reasonText, type Reason } from '../cards/ReasonField.tsx'
 import { useBegun } from '../cards/useBegun.ts'
 import { Row, Text, useFocusKept } from '../kit/index.ts'
 import styles from './credit.module.css'
+import { ReasonStep } from './ReasonStep.tsx'
 import { useStep } from './useStep.ts'
 
 export type ClosureNoticePanelProps = {
@@ -49,25 +49,25 @@ function NoticeClosure({ company, customerNo, caseId, onDone, before }: StepProp
     setDraft({ ...draft, ...fields })
     step.clearError()
   }
-  const close = () => {
-    setDraft(null)
-    step.clearError()
-  }
-  const send = async () => {
-    if (!(await step.act({ kind: 'notice', days, hasSms, reason: reasonText(reason), caseId }))) return
-    close()
-    onDone?.()
-  }
+  const close = () => setDraft(null)
   return (
-    <CardStep
+    <ReasonStep
+      step={step}
       title="Varsle om stenging"
       note="Kunden får «Varsel om stenging» nå, med fristen under. Er beløpet fortsatt forfalt morgenen etter fristen, sperres kreditten i Visma automatisk og kunden får beskjed."
       error={step.error}
-      submit={{ title: step.isBusy ? 'Sender varselet …' : `Send varsel · steng om ${days} dager` }}
-      isBusy={step.isBusy}
-      onSubmit={() => void send()}
+      submit={{ title: `Send varsel · steng om ${days} dager` }}
+      busyTitle="Sender varselet …"
       cancelTitle="Lukk"
-      onCancel={close}
+      reasons={closureNoticeReasons}
+      reason={reason}
+      onReason={changed => setDraft({ ...draft, reason: changed })}
+      action={{ kind: 'notice', days, hasSms, reason: reasonText(reason), caseId }}
+      onOver={() => {
+        close()
+        onDone?.()
+      }}
+      onClose={close}
     >
       <CardEyebrow text="Frist" />
       <Row wrap gap="sm">
@@ -89,13 +89,7 @@ function NoticeClosure({ company, customerNo, caseId, onDone, before }: StepProp
       {hasSms && (
         <CardNote text="SMS sendes bare når selskapet har en SMS-leverandør; ellers logges den som hoppet over." />
       )}
-      <ReasonField
-        reasons={closureNoticeReasons}
-        value={reason}
-        disabled={step.isBusy}
-        onChange={changed => change({ reason: changed })}
-      />
-    </CardStep>
+    </ReasonStep>
   )
 }
 
@@ -110,37 +104,28 @@ function CancelClosure({ company, customerNo, caseId, closure, onDone }: StepPro
       </>
     )
   }
-  const close = () => {
-    setReason(null)
-    step.clearError()
-  }
-  const cancel = async () => {
-    if (!(await step.act({ kind: 'cancel', reason: reasonText(reason), caseId }))) return
-    close()
-    onDone?.()
-  }
+  const close = () => setReason(null)
   return (
-    <CardStep
+    <ReasonStep
+      step={step}
       title="Avbryt varslet stenging"
       note="Stengingen planlagt etter fristen avlyses. Kunden får ikke noe nytt brev; begrunnelsen logges."
       error={step.error}
-      submit={{ title: step.isBusy ? 'Avbryter …' : 'Avbryt varslet stenging', kind: 'secondary' }}
-      isBusy={step.isBusy}
-      onSubmit={() => void cancel()}
+      submit={{ title: 'Avbryt varslet stenging', kind: 'secondary' }}
+      busyTitle="Avbryter …"
       cancelTitle="Lukk"
-      onCancel={close}
+      reasons={closureCancelReasons}
+      reason={reason}
+      onReason={setReason}
+      action={{ kind: 'cancel', reason: reasonText(reason), caseId }}
+      onOver={() => {
+        close()
+        onDone?.()
+      }}
+      onClose={close}
     >
       <ScheduledClosure closure={closure} />
-      <ReasonField
-        reasons={closureCancelReasons}
-        value={reason}
-        disabled={step.isBusy}
-        onChange={changed => {
-          setReason(changed)
-          step.clearError()
-        }}
-      />
-    </CardStep>
+    </ReasonStep>
   )
 }
 

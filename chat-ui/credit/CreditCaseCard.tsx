@@ -8,11 +8,10 @@ import {
 } from '../../chat-core/credit/cases.ts'
 import { customerNoOf, type CaseCard } from '../../chat-core/credit/creditStore.ts'
 import { groupThousands } from '../../chat-core/credit/customers.ts'
-import { CardStep } from '../cards/CardStep.tsx'
 import { CardButton } from '../cards/controls.tsx'
 import { LinkCard, LoadFailure } from '../cards/LinkCard.tsx'
 import { CardFacts, ExpandButton } from '../cards/pieces.tsx'
-import { firstOf, ReasonField, reasonText, type Reason } from '../cards/ReasonField.tsx'
+import { firstOf, reasonText, type Reason } from '../cards/ReasonField.tsx'
 import { toneInk } from '../cards/tones.ts'
 import { useBegun } from '../cards/useBegun.ts'
 import { classes, Column, ErrorLine, Row, Text, TextButton, useFocusKept } from '../kit/index.ts'
@@ -21,6 +20,7 @@ import { useChat, useStores } from '../stores.tsx'
 import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
 import styles from './credit.module.css'
 import { Receipt } from './Receipt.tsx'
+import { ReasonStep } from './ReasonStep.tsx'
 import { useShownFor } from './useShownFor.ts'
 import { useStep } from './useStep.ts'
 
@@ -147,37 +147,25 @@ function Decisions({ company, id, found, closure, step }: DecisionsProps) {
   useFocusKept(box)
   const texts = creditDecisions(found.action)
   const text = chosen && texts.get(chosen.decision)
-  const close = () => {
-    setChosen(null)
-    step.clearError()
-  }
+  const close = () => setChosen(null)
   if (chosen && text) {
     const { decision, reason } = chosen
     return (
       <div ref={box} tabIndex={-1}>
-        <CardStep
+        <ReasonStep
+          step={step}
           title={text.title}
           note={text.note}
-          submit={{
-            title: step.isBusy ? 'Skriver beslutningen…' : text.title,
-            kind: text.isDestructive ? 'destructive' : 'primary',
-          }}
-          isBusy={step.isBusy}
+          submit={{ title: text.title, kind: text.isDestructive ? 'destructive' : 'primary' }}
+          busyTitle="Skriver beslutningen…"
+          reasons={text.reasons}
+          reason={reason}
+          onReason={changed => setChosen({ decision, reason: changed })}
+          action={{ kind: 'decide', caseId: id, decision, reason: reasonText(reason) }}
           // What was wrong stays to be read also when the step is over.
-          onSubmit={() => void step.act({ kind: 'decide', caseId: id, decision, reason: reasonText(reason) })
-            .then(isOver => isOver && setChosen(null))}
-          onCancel={close}
-        >
-          <ReasonField
-            reasons={text.reasons}
-            value={reason}
-            disabled={step.isBusy}
-            onChange={changed => {
-              setChosen({ decision, reason: changed })
-              step.clearError()
-            }}
-          />
-        </CardStep>
+          onOver={close}
+          onClose={close}
+        />
       </div>
     )
   }

@@ -1,13 +1,13 @@
 import { useRef } from 'react'
 import type { CreditCustomer } from '../../chat-core/api/credit.ts'
 import { creditLimitReasons, hasLimit, limitAmountText, readLimit } from '../../chat-core/credit/customers.ts'
-import { CardStep } from '../cards/CardStep.tsx'
 import { CardButton } from '../cards/controls.tsx'
 import { CardEyebrow } from '../cards/pieces.tsx'
-import { firstOf, ReasonField, reasonText } from '../cards/ReasonField.tsx'
+import { firstOf, reasonText } from '../cards/ReasonField.tsx'
 import { useBegun } from '../cards/useBegun.ts'
 import { TextField, useFocusKept } from '../kit/index.ts'
 import styles from './credit.module.css'
+import { ReasonStep } from './ReasonStep.tsx'
 import { useStep } from './useStep.ts'
 
 export type CreditLimitEditorProps = { customer: CreditCustomer; company: string; customerNo: string }
@@ -31,21 +31,24 @@ export function CreditLimitEditor({ customer, company, customerNo }: CreditLimit
       </div>
     )
   }
-  const close = () => {
-    setAmount(null)
-    step.clearError()
-  }
+  const close = () => setAmount(null)
   const isAmountWrong = step.error !== undefined && readLimit(amount) === null
   return (
     <div ref={box} className={styles.place} tabIndex={-1}>
-      <CardStep
+      <ReasonStep
+        step={step}
         title="Endre kredittgrense"
         note="Oppdateres i Visma og logges med begrunnelsen din."
         error={isAmountWrong ? null : step.error}
-        submit={{ title: step.isBusy ? 'Lagrer …' : 'Lagre ny grense' }}
-        isBusy={step.isBusy}
-        onSubmit={() => void step.act({ kind: 'limit', amount, reason: reasonText(reason) }).then(isOver => isOver && close())}
-        onCancel={close}
+        submit={{ title: 'Lagre ny grense' }}
+        busyTitle="Lagrer …"
+        label="Begrunnelse for ny kredittgrense"
+        reasons={creditLimitReasons}
+        reason={reason}
+        onReason={setReason}
+        action={{ kind: 'limit', amount, reason: reasonText(reason) }}
+        onOver={close}
+        onClose={close}
       >
         <CardEyebrow text="Ny grense" />
         <TextField
@@ -61,17 +64,7 @@ export function CreditLimitEditor({ customer, company, customerNo }: CreditLimit
             step.clearError()
           }}
         />
-        <ReasonField
-          label="Begrunnelse for ny kredittgrense"
-          reasons={creditLimitReasons}
-          value={reason}
-          disabled={step.isBusy}
-          onChange={changed => {
-            setReason(changed)
-            step.clearError()
-          }}
-        />
-      </CardStep>
+      </ReasonStep>
     </div>
   )
 }

@@ -4,6 +4,8 @@ import type { CreditAction } from '../../chat-core/credit/creditStore.ts'
 import { cardScopeContext } from '../cards/useBegun.ts'
 import { useStores } from '../stores.tsx'
 
+export type CreditStep = ReturnType<typeof useStep>
+
 /** A step of this card that changes something about a customer, and how far its call has come. */
 export function useStep(name: string, company: string, customerNo: string) {
   const { credit } = useStores()
