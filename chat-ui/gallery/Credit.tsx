@@ -66,7 +66,7 @@ function createStores(): Stores {
   begun.setState({
     'a#1 limit': 'ti tusen',
     'a#1 limit reason': firstOf(creditLimitReasons),
-    'a#1 notice': { days: 3, hasSms: true, reason: { picked: null, written: 'Halvferdig' } },
+    'a#1 notice ': { days: 3, hasSms: true, reason: { picked: null, written: 'Halvferdig' } },
     'a#2 thread': true,
     'a#2 reasons': true,
     'a#sett decide': { decision: 'block_anyway', reason: firstOf(closureNoticeReasons) },

@@ -33,5 +33,11 @@ test('a list that changes while somebody presses a row waits for the click', asy
   await draw('Per')
   await pointer('pointercancel')
   expect(box.textContent).toBe('Per')
+
+  // The click leads to another list, which is filled before the press is over.
+  void pointer('pointerdown')
+  void pointer('pointerup')
+  for (const rows of [[], ['Kari']]) act(() => root.render(<List key="other" rows={rows} />))
+  await vi.waitFor(() => expect(box.textContent).toBe('Kari'))
   await act(() => root.unmount())
 })

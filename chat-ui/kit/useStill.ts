@@ -14,26 +14,36 @@ export function useStill<Value>(value: Value): Value {
 }
 
 let isPressed = false
+/** Those that hear when a press is over: also a list that its click has brought. */
+const lists = new Set<() => void>()
 
 function watchPresses(changed: () => void): () => void {
-  const press = () => {
-    isPressed = true
-  }
-  const release = () => {
-    isPressed = false
-    changed()
-  }
-  // The click follows the release at once, before any timer.
-  const releaseSoon = () => setTimeout(release)
-  window.addEventListener('pointerdown', press, true)
-  window.addEventListener('pointerup', releaseSoon, true)
-  // Something is being dragged, or the release goes to another window.
-  window.addEventListener('pointercancel', release, true)
-  window.addEventListener('blur', release)
+  if (lists.size === 0) listen('addEventListener')
+  lists.add(changed)
   return () => {
-    window.removeEventListener('pointerdown', press, true)
-    window.removeEventListener('pointerup', releaseSoon, true)
-    window.removeEventListener('pointercancel', release, true)
-    window.removeEventListener('blur', release)
+    lists.delete(changed)
+    if (lists.size > 0) return
+    listen('removeEventListener')
+    isPressed = false
   }
+}
+
+function listen(how: 'addEventListener' | 'removeEventListener'): void {
+  window[how]('pointerdown', press, true)
+  window[how]('pointerup', releaseSoon, true)
+  // Something is being dragged, or the release goes to another window.
+  window[how]('pointercancel', release, true)
+  window[how]('blur', release)
+}
+
+function press(): void {
+  isPressed = true
+}
+
+/** The click follows the release at once, before any timer. */
+const releaseSoon = () => void setTimeout(release)
+
+function release(): void {
+  isPressed = false
+  for (const changed of lists) changed()
 }
