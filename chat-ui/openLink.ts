@@ -4,7 +4,7 @@ import { openArtifact } from '../chat-core/artifacts/showing.ts'
 import { openExternalLink } from '../chat-core/notices/externalLink.ts'
 import { LINK_SCHEME } from '../common/settings.ts'
 import { useHost, type Host } from './host.tsx'
-import { useStores, type Stores } from './stores.tsx'
+import { useStoresIfAny, type Stores } from './stores.tsx'
 
 /** `key` and `failed` belong to the notice that tells of a failure. */
 export type OpenLinkOptions = { key?: string; failed?: string }
@@ -30,11 +30,17 @@ export async function openMessageLink(
   }, options)
 }
 
+/** In the window of a meeting nothing but the browser can show anything. */
 export function useOpenLink() {
-  const stores = useStores()
+  const stores = useStoresIfAny()
   const host = useHost()
   return useCallback(
-    (url: string, options?: OpenLinkOptions) => openMessageLink(stores, host, url, options),
+    async (url: string, options?: OpenLinkOptions) => {
+      if (stores) return openMessageLink(stores, host, url, options)
+      const address = outsideAddress(url, undefined)
+      if (address) await host.openLink(address)
+      return address !== null
+    },
     [stores, host],
   )
 }

@@ -34,8 +34,11 @@ export function StoresProvider({ stores, children }: { stores: Stores; children:
   return <StoresContext value={stores}>{children}</StoresContext>
 }
 
+/** For pieces that are also drawn in the window of a meeting, which has no chats. */
+export const useStoresIfAny = (): Stores | null => use(StoresContext)
+
 export function useStores(): Stores {
-  const stores = use(StoresContext)
+  const stores = useStoresIfAny()
   if (!stores) throw new Error('No stores above this component')
   return stores
 }

@@ -44,10 +44,10 @@ test('a colleague is called, answers, and both see and hear each other beside th
   await press(hers, 'Deltakere')
   await hers.getByText('Hånd oppe · nummer 1').waitFor()
   await press(his, /^Chat$/)
-  await his.getByRole('textbox', { name: 'Melding til møtet' }).fill('Hører du meg?')
+  await his.getByRole('textbox', { name: 'Melding til møtet' }).fill('Hører du meg? https://example.com/a')
   await his.keyboard.press('Enter')
   await press(hers, /^Chat$/)
-  await hers.getByRole('log').getByText('Hører du meg?').waitFor()
+  await hers.getByRole('log').getByText('Hører du meg?').getByRole('link').click()
 
   await jonas.getByText('pågår i møtevinduet').waitFor()
   await openConversation(jonas, 'Ingrid Aune')
