@@ -67,12 +67,12 @@ test('everybody sees the same queue of hands, also who comes late or comes back'
   expect([anna!, again].map(one => one.getState().hands)).toEqual([['cai', 'anna'], ['cai', 'anna']])
 })
 
-test('a hand that goes up before the room is reached is up once, under its own name', () => {
+test('a hand that goes up before the room is reached is up once, under its own name', async () => {
   let identity = ''
   const call = createInCall({
-    publish: async () => true, me: () => ({ identity, name: 'Bo' }), host: () => 'anna', onAskedToMute: () => {},
+    publish: async () => false, me: () => ({ identity, name: 'Bo' }), host: () => 'anna', onAskedToMute: () => {},
   })
-  call.toggleHand()
+  expect(await call.toggleHand()).toBe(true)
   identity = 'bo'
   call.greet()
   expect(call.getState().hands).toEqual(['bo'])
@@ -119,11 +119,12 @@ test('a chat line counts once as unread, and reactions fade', () => {
 })
 
 test('what could not be sent does not stay among what was', async () => {
-  let answers = [true, false, true]
+  let answers = [true, true, false, true]
   const call = createInCall({
     publish: async () => answers.shift()!, me: () => ({ identity: 'bo', name: 'Bo' }), host: () => 'anna',
     onAskedToMute: () => {},
   })
+  call.greet()
   expect(await Promise.all(['Hei', 'Hører dere?', 'Hallo'].map(call.sendChat))).toEqual([true, false, true])
   expect(call.getState().chat.map(({ text }) => text)).toEqual(['Hei', 'Hallo'])
 

@@ -47,6 +47,7 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
   let chatOpen = false
   let handRaised = false
   let handChanges = 0
+  let hasGreeted = false
 
   const change = (next: (state: InCallState) => InCallState) => store.setState(state => next(state))
   const send = (signal: MeetingSignal) => publish(encodeMeetingSignal(signal))
@@ -94,6 +95,7 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
     onParticipantLeft: identity => change(state => dropParticipant(state, identity)),
 
     greet() {
+      hasGreeted = true
       void send({ t: 'hello' })
       // A hand that went up before I had a seat stands there without an identity.
       change(state => ({
@@ -132,12 +134,12 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
     },
     async toggleHand() {
       const up = !handRaised
-      const isSeated = me().identity !== ''
+      const isToBeTold = !hasGreeted
       const mine = ++handChanges
       handRaised = up
       const isSent = await sendAsMine({ t: 'hand', up })
-      // Before I have a seat, the greeting tells of my hand. Later the newest press decides.
-      if (isSent || !isSeated || mine !== handChanges) return true
+      // At first the greeting tells of my hand. Later the newest press decides.
+      if (isSent || isToBeTold || mine !== handChanges) return true
       handRaised = !up
       reduce({ t: 'hand', up: !up }, me(), true)
       return false

@@ -188,12 +188,15 @@ export function createMediaRoom({ url, token, name, media }: {
     async setScreenShare(on) {
       await room.localParticipant.setScreenShareEnabled(on, { audio: true })
     },
-    send: (bytes, topic, to) =>
-      room.localParticipant.publishData(new Uint8Array(bytes), {
+    async send(bytes, topic, to) {
+      // The library remembers a failure from before the connection stood, and would never send anything again.
+      if (phase !== 'connected') throw new Error('Not in the room')
+      await room.localParticipant.publishData(new Uint8Array(bytes), {
         reliable: true,
         topic,
         ...(to && { destinationIdentities: [to] }),
-      }),
+      })
+    },
     startAudio: () => room.startAudio(),
   }
 }
