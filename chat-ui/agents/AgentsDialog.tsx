@@ -23,8 +23,7 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
   const form = useAgentDraft(draft)
   useEffect(() => {
     const { companyFilter } = shell.getState()
-    const shown = companyFilter === DIRECT ? '' : companyFilter
-    agents.getState().show(conversation ? parseRef(conversation).company : shown || chat.getState().company)
+    agents.getState().show(conversation ? parseRef(conversation).company : companyFilter || chat.getState().company)
   }, [agents, chat, conversation, shell])
 
   const close = () => {
@@ -32,6 +31,8 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
   }
   const show = (next: boolean) => {
     agents.getState().clearTexts()
+    // A new one of one's own belongs to a company; those in direct conversations are made there.
+    if (next && agents.getState().company === DIRECT) agents.getState().show(chat.getState().company)
     setIsNew(next)
   }
   const leaveForm = () => {
