@@ -92,10 +92,37 @@ test('a group meets in its own company and in a real room, and hears of it once,
   expect(rooms).toEqual([{ company: 'fjordfrakt', calendar_id: 'fjordfrakt-kaia' }])
 
   await expect(planMeeting(stores, ref, plan)).rejects.toThrow(/^Rommet er opptatt til \d\d:\d\d\.$/)
-  office.workspace.faults.add({ path: '/calendar/events', cut: true, times: 1 })
-  await expect(planMeeting(stores, ref, { ...plan, start: new Date(soon().getTime() + 7_200_000) }))
-    .rejects.toThrow('Møtet kan være booket likevel')
-  expect(chat.getState().pending).toEqual([])
+})
+
+test('a group hears of a booking whose answer got lost, at once or when the person tries again', async () => {
+  const chat = await office.signIn(INGRID)
+  const meetingDay = createMeetingDayStore(chat)
+  const stores = { chat, meetingDay, notices: createNoticeStore() }
+  const ref = refOf(chat, 'Fredagskake')
+  const told = async () => {
+    await eventually(() => expect(chat.getState().pending).toEqual([]))
+    await chat.getState().openConversation(ref)
+    return chat.getState().thread!.messages.filter(({ body }) => /^📅.+ bli med her: /.test(body ?? '')).length
+  }
+  const plan = { title: 'Kake', start: new Date(soon().getTime() + 30 * 86_400_000), durationMin: 30, mode: 'nuvra' } as const
+  const { faults } = office.workspace
+  faults.add({ path: '/calendar/events', cut: true, times: 1 })
+  // No room is known, so nobody can look.
+  await expect(planMeeting(stores, ref, plan)).rejects.toThrow('Møtet kan være booket likevel')
+  expect(await told()).toBe(0)
+
+  await meetingDay.getState().refresh('solbakken')
+  const later = { ...plan, start: new Date(plan.start.getTime() + 7_200_000) }
+  faults.add({ path: '/calendar/events', cut: true, times: 1 })
+  await planMeeting(stores, ref, later)
+  expect(await told()).toBe(1)
+
+  const latest = { ...plan, start: new Date(plan.start.getTime() + 14_400_000) }
+  faults.add({ path: '/calendar/events', cut: true, times: 1 })
+  faults.add({ path: '/calendar/agenda', status: 503, times: 1 })
+  await expect(planMeeting(stores, ref, latest)).rejects.toThrow('Møtet kan være booket likevel')
+  await planMeeting(stores, ref, latest)
+  expect(await told()).toBe(2)
 })
 
 async function connectPage(chat: ChatStore) {
