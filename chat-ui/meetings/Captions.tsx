@@ -1,6 +1,6 @@
 import type { Captions } from '../../chat-core/meetings/captions.ts'
 import { transcriptText } from '../../chat-core/meetings/captions.ts'
-import { classes, Column, PillButton, Text } from '../kit/index.ts'
+import { classes, PillButton, Text } from '../kit/index.ts'
 import { FollowingList, Panel } from './Panel.tsx'
 import styles from './Captions.module.css'
 
@@ -8,13 +8,15 @@ import styles from './Captions.module.css'
 export function CaptionOverlay({ captions, lines }: { captions: Captions; lines: number }) {
   if (captions.length === 0) return null
   return (
-    <Column gap="xs" align="center" aria-hidden>
-      {captions.slice(-lines).map(({ id, speakerName, text, final }) => (
-        <p key={id} className={classes(styles.line, !final && styles.open)}>
-          <span className={styles.speaker}>{speakerName}: </span>{text}
-        </p>
+    <div className={styles.lines} aria-hidden>
+      {captions.slice(-lines).toReversed().map(({ id, speakerName, text, final }) => (
+        <div key={id} className={styles.row}>
+          <p className={classes(styles.line, !final && styles.open)}>
+            <span className={styles.speaker}>{speakerName}: </span>{text}
+          </p>
+        </div>
       ))}
-    </Column>
+    </div>
   )
 }
 
