@@ -24,6 +24,8 @@ export function InviteLinksPanel({ onShare, onClose }: { onShare: (link: string)
     if (busy) return
     setBusy(true)
     setError('')
+    // Nobody shall be given the link of the guest before.
+    meetings.getState().clearFreshInvite()
     try {
       const link = await meetings.getState().mintInvite({ displayName: name.trim() })
       setName('')
