@@ -2,6 +2,7 @@ import { accountId } from '../../common/account.ts'
 import { FORWARDED_LOCATION, SERVER_UNREACHABLE } from '../../common/bridge.ts'
 import type { Again } from '../flights.ts'
 import { isGateExempt, pageGate, type RateLimitGate } from './rateLimit.ts'
+import { pageServerClock, type ServerClock } from './serverClock.ts'
 import { noSpans, routeTemplate, SPAN_UPLOAD_PATH, type Spans } from './telemetry.ts'
 import { defaultTransport, progressFetcher, type Transport, type UploadProgress } from './transport.ts'
 import type { Session } from './types.ts'
@@ -30,7 +31,7 @@ export type Unauthorized = { path: string; reason: string }
 export type UnauthorizedHandler = (event: Unauthorized) => void
 
 /** What the clients of one page share. */
-export type ClientWorld = { gate: RateLimitGate; spans: Spans }
+export type ClientWorld = { gate: RateLimitGate; serverClock: ServerClock; spans: Spans }
 
 /** A server call that failed. Its message may be a developer's English: `errorText` has what a person reads. */
 export class ZeltoHttpError extends Error {
@@ -90,7 +91,11 @@ export class ApiClient {
 
   constructor(fetcher: Transport | null = null, world: Partial<ClientWorld> = {}) {
     this.fetcher = fetcher
-    this.world = { gate: world.gate ?? pageGate, spans: world.spans ?? noSpans }
+    this.world = {
+      gate: world.gate ?? pageGate,
+      serverClock: world.serverClock ?? pageServerClock,
+      spans: world.spans ?? noSpans,
+    }
   }
 
   setFetcher(fetcher: Transport | null): void {
@@ -245,6 +250,7 @@ export class ApiClient {
       onProgress(sent, total)
     })
     const transport = this.fetcher ?? defaultTransport
+    const asked = Date.now()
     try {
       const response = await (isRawBody && showProgress ? progressFetcher(showProgress, transport) : transport)(
         this.url(path, options.query),
@@ -260,6 +266,7 @@ export class ApiClient {
           credentials: this.credentials,
         },
       )
+      this.world.serverClock.hear(response.headers.get('date'), asked, Date.now())
       span?.finish({ 'http.status_code': response.status })
       return response
     } catch (error) {
