@@ -16,6 +16,8 @@ export type Host = {
   reportCrash?: (error: Error, componentStack: string) => void
   /** Hands an address to the system. Rejects when it can't be opened. */
   openLink: (url: string) => Promise<void>
+  /** Opens an address in the browser, also when the app could show it. */
+  openOutside?: (url: string) => void
   openMeetingPage?: OpenMeetingPage
   /** Takes the person into a meeting. Without it the list of meetings isn't offered. */
   joinMeeting?: (code: string) => void

@@ -9,14 +9,17 @@ export const useHour = () => useNow(hourOf)
 /** Changes with every minute, for texts such as "for 5 min siden". */
 export const useMinute = () => useNow(minuteOf)
 
-/** The time, by default twice a minute, for what ends while somebody looks at it. Stands still unless `isRunning`. */
-export function useClock(isRunning = true, everyMs = 30_000): number {
-  const [now, setNow] = useState(Date.now)
+/**
+ * The time, by default twice a minute, for what ends while somebody looks at it. Stands still unless `isRunning`. `read`
+ * tells it by another clock.
+ */
+export function useClock(isRunning = true, everyMs = 30_000, read = Date.now): number {
+  const [now, setNow] = useState(read)
   useEffect(() => {
     if (!isRunning) return
-    const timer = setInterval(() => setNow(Date.now()), everyMs)
+    const timer = setInterval(() => setNow(read()), everyMs)
     return () => clearInterval(timer)
-  }, [isRunning, everyMs])
+  }, [isRunning, everyMs, read])
   return now
 }
 

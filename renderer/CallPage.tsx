@@ -66,10 +66,10 @@ function adopt({ account, calls, meetings }: RoomStores, handoff: RoomHandoff): 
 const LONGEST_GOODBYE_MS = 1000
 
 async function leave({ calls, meetings }: RoomStores): Promise<void> {
-  const { error, outgoing } = calls.getState()
+  const { error, now, outgoing } = calls.getState()
   meetings.getState().leave()
   // The window takes its requests along when it closes.
-  if (isOutgoingRinging(outgoing, Date.now())) {
+  if (isOutgoingRinging(outgoing, now())) {
     await Promise.race([calls.getState().hangUp(), new Promise(done => setTimeout(done, LONGEST_GOODBYE_MS))])
   }
   await desktop?.roomLeave(error ?? undefined)

@@ -19,6 +19,8 @@ test.each<[string, string | null, object]>([
   [`vaduzuzev://artifacts/plan?environment=${stage}`, stage, { kind: 'artifact', fileId: 'plan' }],
   [`${stage}/s/zelto-artifacts?file=plan&client=a`, stage, { kind: 'artifact', fileId: 'plan' }],
   [`${stage}/mote/ABC123`, stage, { kind: 'meeting', code: 'abc123' }],
+  [`${stage}/mote/ABC123#i=a-B`, stage, { kind: 'meeting', code: 'abc123', guestLink: `${stage}/mote/abc123#i=a-B` }],
+  ['vaduzuzev://mote/abc123#i=a-B', stage, { kind: 'meeting', code: 'abc123', guestLink: `${stage}/mote/abc123#i=a-B` }],
   [`${stage}/mote/ABC123`, dev, { kind: 'nothing' }],
   [`${stage}/mote/abc`, stage, { kind: 'nothing' }],
   ['vaduzuzev://minnstillinger', stage, { kind: 'nothing' }],

@@ -1,5 +1,6 @@
 /** Links into the app, from the system and from its own pages: what each of them opens. */
 import { sameEnvironment } from '../chat-core/api/environments.ts'
+import { meetingLink } from '../chat-core/api/meetings.ts'
 import { parseConversationLink } from '../chat-core/api/refs.ts'
 import type { ConversationRef } from '../chat-core/api/types.ts'
 import { parseArtifactLink } from '../chat-core/artifacts/links.ts'
@@ -20,7 +21,8 @@ export type LinkTarget =
   | { kind: 'artifact'; fileId: string }
   | { kind: 'file'; fileId: string }
   | { kind: 'conversation'; ref: ConversationRef; seq?: number }
-  | { kind: 'meeting'; code: string }
+  /** `guestLink`: the whole address, when it lets a guest in. */
+  | { kind: 'meeting'; code: string; guestLink?: string }
   | { kind: 'nothing' }
 
 /** `baseUrl` is the environment of the open account; null while there is none. */
@@ -37,7 +39,9 @@ export function readDeepLink(link: string, baseUrl: string | null): LinkTarget {
   if (conversation) return { kind: 'conversation', ...conversation }
   const isElsewhere = link.startsWith('https:') && !sameEnvironment(link, baseUrl)
   const code = isElsewhere ? null : meetingCodeFromText(link)
-  return code ? { kind: 'meeting', code } : { kind: 'nothing' }
+  if (!code) return { kind: 'nothing' }
+  const [invitation] = /#i=.+/.exec(link) ?? []
+  return { kind: 'meeting', code, ...(invitation && { guestLink: meetingLink(baseUrl, code) + invitation }) }
 }
 
 function isInvitation(link: string): boolean {
@@ -107,7 +111,7 @@ function openTarget(stores: LinkStores, target: LinkTarget): boolean {
         : chat.getState().openConversation(target.ref))
       return true
     case 'meeting':
-      meetings.getState().stage({ code: target.code })
+      meetings.getState().stage({ code: target.code, guestLink: target.guestLink })
       return true
     case 'later':
     case 'nothing':

@@ -94,9 +94,9 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
     async openLink(url) {
       if (openInApp(url)) return
       if (new URL(url).protocol.startsWith(LINK_SCHEME)) throw new Error('Only an app could open this, and none does')
-      // The desktop process opens the address itself and refuses the window, so a missing one tells nothing.
-      window.open(url, '_blank', 'noopener,noreferrer')
+      openOutside(url)
     },
+    openOutside,
     async openMeetingPage(baseUrl, { code, company, answer }) {
       const query = new URLSearchParams({ ...(code && { code }), ...(company && { client: company }), svar: answer })
       const address = `${baseUrl}/s/mote?${query}`
@@ -154,6 +154,9 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
     }),
   }
 }
+
+/** The desktop process opens the address itself and refuses the window, so a missing one tells nothing. */
+const openOutside = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')
 
 function openTab(address: string): void {
   // With `noopener` the answer would be the same for a tab that was blocked.

@@ -6,6 +6,7 @@ import type { ConversationRef, Session } from '../api/types.ts'
 import type { WriteAs } from '../chat/writing.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { MeetingAccount } from './account.ts'
+import type { CallKind } from './flows.ts'
 import { createIncomingCalls } from './incomingCalls.ts'
 import { createOutgoingCall } from './outgoingCall.ts'
 import { defaultRingSeconds, type IncomingCall, type OutgoingCall } from './rings.ts'
@@ -16,6 +17,10 @@ type CallsFields = {
   /** How long a call rings. */
   ringSeconds: number
   outgoing: OutgoingCall | null
+  /** Where a call or a meeting is being started: its button waits. */
+  starting: { ref: ConversationRef; kind: CallKind } | null
+  /** The call that is being answered, until the person is in it or reads why not. */
+  answering: { call: IncomingCall; kind: CallKind } | null
   /** What went wrong with a call or a meeting, for the person. */
   error: string | null
 }
@@ -42,13 +47,24 @@ export type OutgoingActions = {
     emails: readonly string[],
     options?: { withVideo?: boolean },
   ): Promise<RingRecord[]>
-  /** Shows how the rings go that were made elsewhere for this meeting. */
-  follow(meeting: { code: string; company: string; title?: string | null }, withVideo: boolean): void
+  /**
+   * Shows how the rings go that were made elsewhere for this meeting. While `goesOn` answers true, new ones are looked for
+   * too.
+   */
+  follow(
+    meeting: { code: string; company: string; title?: string | null },
+    withVideo: boolean,
+    goesOn?: () => boolean,
+  ): void
   hangUp(): Promise<void>
   clearOutgoing(): void
 }
 
-export type CallsState = CallsFields & IncomingActions & OutgoingActions & { clearError(): void }
+export type CallsState = CallsFields & IncomingActions & OutgoingActions & {
+  /** The time on the server's clock, which says until when it rings. */
+  now(): number
+  clearError(): void
+}
 export type CallsStore = StoreApi<CallsState>
 
 export type SetCalls = (change: Partial<CallsFields> | ((state: CallsState) => Partial<CallsFields>)) => void
@@ -72,7 +88,10 @@ export function createCallsStore(
     incoming: [],
     ringSeconds: defaultRingSeconds,
     outgoing: null,
+    starting: null,
+    answering: null,
     error: null,
+    now: () => account.getState().client.world.serverClock.at(clock.now()),
     ...createIncomingCalls(set, get, core),
     ...createOutgoingCall(set, get, core),
     clearError: () => set({ error: null }),

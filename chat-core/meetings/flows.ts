@@ -1,3 +1,4 @@
+import { ZeltoHttpError } from '../api/client.ts'
 import { meetingLink } from '../api/meetings.ts'
 import { parseRef } from '../api/refs.ts'
 import type { ConversationRef } from '../api/types.ts'
@@ -5,7 +6,7 @@ import { onAccountChange, sameAccount, sameConversation } from '../chat/accountC
 import { findRow } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { CallsStore } from './callsStore.ts'
-import type { MeetingsStore } from './meetingsStore.ts'
+import type { JoinMedia, MeetingsStore } from './meetingsStore.ts'
 import { refusalText } from './refusals.ts'
 import { isOutgoingRinging, type IncomingCall } from './rings.ts'
 
@@ -19,43 +20,32 @@ export type MeetingFlows = ReturnType<typeof createMeetingFlows>
 
 /** The ways into meetings and out of them. Every button that rings somebody leads here; failures stand in the calls' `error`. */
 export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls: CallsStore; meetings: MeetingsStore }) {
-  let isStarting = false
-
   /** One start at a time: a second call would ring where nobody could end it. */
-  async function start(begin: () => Promise<void>): Promise<void> {
-    if (isStarting) return
-    isStarting = true
+  async function start(ref: ConversationRef, kind: CallKind, begin: () => Promise<void>): Promise<void> {
+    if (calls.getState().starting) return
+    const starting = { ref, kind }
+    // What went wrong belongs to an earlier call.
+    calls.setState({ starting, error: null })
     const isCurrent = sameAccount(chat.getState)
     try {
       await begin()
     } catch (error) {
       if (isCurrent()) calls.setState({ error: refusalText(error, 'Kunne ikke ringe') })
     } finally {
-      isStarting = false
-    }
-  }
-
-  /** The window shows at once that something happens. */
-  async function asJoining(enter: () => Promise<unknown>): Promise<void> {
-    meetings.setState({ joining: true })
-    try {
-      await enter()
-    } finally {
-      meetings.setState({ joining: false })
+      calls.setState(now => (now.starting === starting ? { starting: null } : {}))
     }
   }
 
   /** Rings everybody else in a conversation and waits for them in the room. */
   const ring = (ref: ConversationRef, kind: CallKind) =>
-    start(async () => {
+    start(ref, kind, async () => {
       const video = kind === 'video'
-      await asJoining(async () =>
-        meetings.getState().adopt(await calls.getState().place(ref, { withVideo: video }), { video }))
+      meetings.getState().adopt(await calls.getState().place(ref, { withVideo: video }), { video })
     })
 
   /** Makes a room for a group, and posts the way there. */
   const openRoom = (ref: ConversationRef) =>
-    start(async () => {
+    start(ref, 'video', async () => {
       const { conversations, session } = chat.getState()
       const row = findRow(conversations, ref)
       if (!row || !session) return
@@ -70,7 +60,7 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     })
 
   function hangUpRinging(): void {
-    if (isOutgoingRinging(calls.getState().outgoing, Date.now())) void calls.getState().hangUp()
+    if (isOutgoingRinging(calls.getState().outgoing, calls.getState().now())) void calls.getState().hangUp()
   }
 
   function leave(): void {
@@ -78,14 +68,16 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     hangUpRinging()
   }
 
-  // Nobody shall answer into a room that was left for another one.
-  meetings.subscribe(({ active }, before) => {
+  meetings.subscribe(({ active, pending }, before) => {
+    if (pending && pending !== before.pending) calls.setState({ error: null })
+    // Nobody shall answer into a room that was left for another one.
     if (before.active && active && active.code !== before.active.code) {
       if (calls.getState().outgoing?.code === before.active.code) hangUpRinging()
     }
   })
   onAccountChange(chat, () => {
     leave()
+    calls.setState({ starting: null })
     meetings.getState().reset()
   })
 
@@ -98,23 +90,43 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
       await (row?.kind === 'direct' ? ring(ref, kind) : openRoom(ref))
     },
 
+    /**
+     * Goes into the meeting on the first screen, which also shows why that failed. One that this account knows nothing of
+     * may still be open to its guest: in the browser, by `openOutside`.
+     */
+    async enter(media: JoinMedia, openOutside?: (address: string) => void): Promise<void> {
+      const { pending } = meetings.getState()
+      if (!pending) return
+      const { code, company, guestLink } = pending
+      try {
+        await meetings.getState().join(code, company, media)
+      } catch (failure) {
+        const { cause } = failure as Error
+        if (!guestLink || !openOutside || !(cause instanceof ZeltoHttpError) || cause.status !== 404) return
+        meetings.getState().cancelPending()
+        openOutside(guestLink)
+      }
+    },
+
     /** A call that can't be joined here is opened by `openPage`, if there is one; the failure is told all the same. */
     async answer(call: IncomingCall, kind: CallKind, openPage?: OpenMeetingPage): Promise<void> {
+      if (calls.getState().answering) return
+      calls.setState({ answering: { call, kind }, error: null })
       try {
-        await asJoining(async () => {
-          const answer = await calls.getState().answer(call)
-          if (!answer.ok) throw new Error(answer.reason)
-          const { account, code, company } = call
-          const video = kind === 'video'
-          try {
-            await meetings.getState().join(code, company, { video })
-          } catch (failure) {
-            await openPage?.(account.baseUrl, { code, company, answer: video ? 'video' : 'lyd' })
-            throw failure
-          }
-        })
+        const answer = await calls.getState().answer(call)
+        if (!answer.ok) throw new Error(answer.reason)
+        const { account, code, company } = call
+        const video = kind === 'video'
+        try {
+          await meetings.getState().join(code, company, { video })
+        } catch (failure) {
+          await openPage?.(account.baseUrl, { code, company, answer: video ? 'video' : 'lyd' })
+          throw failure
+        }
       } catch (error) {
         calls.setState({ error: refusalText(error, 'Kunne ikke bli med i samtalen') })
+      } finally {
+        calls.setState({ answering: null })
       }
     },
 

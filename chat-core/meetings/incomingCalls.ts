@@ -20,7 +20,7 @@ export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCor
   const refreshers = new Set<() => Promise<unknown>>()
 
   function settle({ code, ...call }: IncomingCall): void {
-    settled.set(code, ringsUntil(call) ?? clock.now())
+    settled.set(code, ringsUntil(call) ?? get().now())
     set(({ incoming }) => ({ incoming: incoming.filter(one => one.code !== code) }))
   }
 
@@ -48,7 +48,7 @@ export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCor
       const show = () => {
         const calls = [...lists.values()].flatMap(list => list.calls)
           .toSorted((a, b) => compareTexts(b.created_at, a.created_at))
-        const incoming = keepSame(get().incoming, unsettledCalls(calls, settled, clock.now()))
+        const incoming = keepSame(get().incoming, unsettledCalls(calls, settled, get().now()))
         if (incoming !== get().incoming) set({ incoming })
       }
       const fetchCalls = async (session: Session) => {

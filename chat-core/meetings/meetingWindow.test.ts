@@ -1,17 +1,20 @@
 import { expect, test } from 'vitest'
 import { directWith, INGRID, JONAS } from '../chat/testing/client.ts'
+import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createCallsStore } from './callsStore.ts'
 import { createMeetingFlows } from './flows.ts'
 import { createMeetingsStore, isMeetingShown } from './meetingsStore.ts'
 import { createMeetingWindow } from './meetingWindow.ts'
+import { isOutgoingRinging } from './rings.ts'
 
 const office = withWorkspace()
 
 /** Somebody in a meeting, and a desktop whose window the test opens and closes. */
 async function meet() {
   const chat = await office.signIn(INGRID)
-  const calls = createCallsStore(chat, { writeAs: async () => undefined })
+  const clock = { ...fastClock(20), now: Date.now }
+  const calls = createCallsStore(chat, { writeAs: async () => undefined, clock })
   const meetings = createMeetingsStore(chat)
   const meetingFlows = createMeetingFlows(chat, { calls, meetings })
   const asked: string[] = []
@@ -74,4 +77,20 @@ test('whoever leaves and rings again stays in the second call', async () => {
   opened(true)
   await eventually(() => expect(meetings.getState().place).toBe('window'))
   expect(asked).toEqual([code, 'close', next])
+})
+
+test('who is rung from the meeting\'s own window is heard of here too, and left ringing by nobody', async () => {
+  const { calls, meetingFlows, opened } = await meet()
+  opened(true)
+  const { db } = office.workspace.core
+  const ring = (state: string) => db.run('UPDATE meeting_rings SET state = ?', state)
+  const isRinging = () => isOutgoingRinging(calls.getState().outgoing, calls.getState().now())
+  ring('declined')
+  await eventually(() => expect(isRinging()).toBe(false))
+  // Long enough for some questions about a call that doesn't ring.
+  await new Promise(done => setTimeout(done, 300))
+  ring('ringing')
+  await eventually(() => expect(isRinging()).toBe(true))
+  meetingFlows.leave()
+  await eventually(() => expect(db.all('SELECT state FROM meeting_rings')).toEqual([{ state: 'cancelled' }]))
 })

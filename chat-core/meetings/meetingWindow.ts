@@ -16,13 +16,20 @@ export function createMeetingWindow({ calls, meetings, meetingFlows }: Ground) {
 
   const isStill = (meeting: ActiveMeeting) => meetings.getState().active?.join.token === meeting.join.token
 
+  /** Its host rings people from there too. They hear the tone here, and whoever leaves from here leaves nobody ringing. */
+  function followRings(meeting: ActiveMeeting): void {
+    const { code, company, role, room: { title }, video = true } = meeting
+    if (role === 'host') calls.getState().follow({ code, company, title }, video, () => isStill(meeting))
+  }
+
   async function open(meeting: ActiveMeeting): Promise<void> {
     closedEarly = false
     meetings.setState({ place: 'opening' })
     const isOpen = await desktop!.openRoom(seatOf(meeting)).catch(() => false)
     if (!isStill(meeting)) return
-    if (isOpen || !closedEarly) meetings.setState({ place: isOpen ? 'window' : 'here' })
-    else meetingFlows.leave()
+    if (!isOpen && closedEarly) return meetingFlows.leave()
+    meetings.setState({ place: isOpen ? 'window' : 'here' })
+    if (isOpen) followRings(meeting)
   }
 
   async function close(): Promise<void> {

@@ -116,6 +116,36 @@ test('an answer from before a ring silences nothing, and one from before hanging
   ingrid.stop()
 })
 
+test('whoever cancels while the way into a meeting is asked for stays out of it', async () => {
+  const line = slowLine(INGRID)
+  const { calls, flows, meetings } = await open(INGRID, { fetch: line.fetch })
+  calls.setState({ error: 'Forbindelsen til møtet falt.' })
+  meetings.getState().stage({ code: 'morgen01' })
+  // It was about another meeting.
+  expect(calls.getState().error).toBeNull()
+  const answerLate = await line.hold('/join', () => flows.enter({}))
+  meetings.getState().cancelPending()
+  meetings.getState().stage({ code: 'morgen01' })
+  await answerLate()
+  expect(meetings.getState()).toMatchObject({ active: null, joining: false, pending: { code: 'morgen01' } })
+  await flows.enter({})
+  expect(meetings.getState()).toMatchObject({ active: { code: 'morgen01' }, pending: null })
+})
+
+test('a guest\'s link that leads to no meeting of the account goes to the browser', async () => {
+  const { flows, meetings } = await open(INGRID)
+  const opened: string[] = []
+  const enter = async (guestLink?: string) => {
+    meetings.getState().stage({ code: 'ukjent01', guestLink })
+    await flows.enter({}, address => opened.push(address))
+    return meetings.getState().pending
+  }
+  expect(await enter()).toMatchObject({ code: 'ukjent01' })
+  expect(meetings.getState().error).toBe('Møtet finnes ikke.')
+  expect(await enter('https://x/mote/ukjent01#i=a')).toBeNull()
+  expect(opened).toEqual(['https://x/mote/ukjent01#i=a'])
+})
+
 test('the message about a missed call in a secure conversation leaves encrypted', async () => {
   const device = await openDevice(office.workspace, INGRID)
   await openDevice(office.workspace, JONAS)

@@ -26,7 +26,13 @@ export type ActiveMeeting = JoinMedia & {
 }
 
 /** The meeting that the person is about to join. Without a company the code alone finds it. */
-export type PendingMeeting = { code: string; company?: string; title?: string }
+export type PendingMeeting = {
+  code: string
+  company?: string
+  title?: string
+  /** The address by which a browser lets them in as a guest. */
+  guestLink?: string
+}
 
 export type MeetingsState = {
   rooms: RoomRow[]
@@ -49,7 +55,10 @@ export type MeetingsState = {
   /** Shows the screen on which people choose camera and microphone. */
   stage(meeting: PendingMeeting): void
   cancelPending(): void
-  /** Answers false when another account has opened meanwhile. Rejects with a text for the person, also in `error`. */
+  /**
+   * Answers false when it was cancelled, or another account has opened meanwhile. Rejects with a text for the person, also
+   * in `error`.
+   */
   join(code: string, company?: string, media?: JoinMedia): Promise<boolean>
   /** Goes into a meeting in which the server has given a seat already. */
   adopt(join: MeetingJoin, media?: JoinMedia): void
@@ -118,19 +127,22 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
         return room
       },
 
-      stage: pending => set({ pending, error: null }),
-      cancelPending: () => set({ pending: null }),
+      stage: pending => set({ pending, joining: false, error: null }),
+      cancelPending: () => set({ pending: null, joining: false }),
 
       async join(code, company = account.getState().company, media = {}) {
         const isCurrent = sameAccount(account.getState)
+        const { pending } = get()
+        // Whoever has left the first screen meanwhile must not find themselves in the meeting, seen and heard.
+        const isWanted = () => isCurrent() && (pending?.code !== code || get().pending === pending)
         set({ joining: true, error: null })
         try {
           const join = await joinMeetingRoom(client(), company, code)
-          if (!isCurrent()) return false
+          if (!isWanted()) return false
           get().adopt(join, media)
           return true
         } catch (failure) {
-          if (!isCurrent()) return false
+          if (!isWanted()) return false
           const error = refusalText(failure, 'kunne ikke bli med')
           set({ joining: false, error })
           throw new Error(error, { cause: failure })
@@ -245,8 +257,8 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
 }
 
 /** Whether a meeting, or the way into it, lies over the chat window. */
-export const isMeetingShown = ({ active, joining, pending, place }: MeetingsState) =>
-  (active !== null && place !== 'window') || pending !== null || joining
+export const isMeetingShown = ({ active, pending, place }: MeetingsState) =>
+  (active !== null && place !== 'window') || pending !== null
 
 const noInvites = { invites: [], freshInvite: null }
 const nothing = {

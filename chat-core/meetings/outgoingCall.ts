@@ -6,6 +6,7 @@ import { getConversation } from '../api/teamChat.ts'
 import type { Conversation, Session } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { DIRECT, findRow } from '../chat/rows.ts'
+import { keepSame } from '../values.ts'
 import type { CallsCore, GetCalls, OutgoingActions, SetCalls } from './callsStore.ts'
 import { createMissedCallNotice } from './missedCall.ts'
 import { noSharedCompanyText, refusalText } from './refusals.ts'
@@ -24,10 +25,13 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
   const tellOfMissedCall = createMissedCallNotice({ clock, writeAs })
   let timer: unknown
   let pollRun = 0
+  /** Whether people may be rung into it elsewhere at any time. */
+  let isFollowed = () => false
 
   const isStill = (code: string) => get().outgoing?.code === code
   const change = (code: string, next: (call: OutgoingCall) => Partial<OutgoingCall>) =>
-    set(({ outgoing }) => (outgoing?.code === code ? { outgoing: { ...outgoing, ...next(outgoing) } } : {}))
+    set(({ outgoing }) =>
+      (outgoing?.code === code ? { outgoing: keepSame(outgoing, { ...outgoing, ...next(outgoing) }) } : {}))
 
   const cancel = ({ account: caller, company, code }: Pick<OutgoingCall, 'account' | 'company' | 'code'>) =>
     // It rings until its time is over, then.
@@ -38,18 +42,18 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
     pollRun += 1
   }
 
-  /** Asks how the rings go for as long as one of them rings. */
+  /** Asks how the rings go for as long as one of them rings, or may do so again. */
   function startPolling(): void {
     stopPolling()
     const run = pollRun
-    const deadline = clock.now() + Math.max(1, get().ringSeconds) * 1000
+    const deadline = get().now() + Math.max(1, get().ringSeconds) * 1000
     let failures = 0
     const tick = async () => {
       const isAnswered = await pollOutgoing()
       if (run !== pollRun) return
       const { outgoing } = get()
-      const isLive = outgoing && !outgoing.over && outgoing.rings.some(ring =>
-        ring.state === 'ringing' && clock.now() < (ringsUntil(ring) ?? deadline) + GRACE_MS)
+      const isLive = outgoing && !outgoing.over && (isFollowed() || outgoing.rings.some(ring =>
+        ring.state === 'ringing' && get().now() < (ringsUntil(ring) ?? deadline) + GRACE_MS))
       if (!isLive) return
       failures = isAnswered ? 0 : Math.min(failures + 1, 4)
       timer = clock.setTimeout(tick, Math.min(POLL_MS * 2 ** failures, LONGEST_PAUSE_MS))
@@ -73,7 +77,8 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
   /** Nobody shall answer into a room that was left for another one. */
   function show(call: OutgoingCall, ringSeconds = 0): void {
     const { outgoing: before } = get()
-    if (before && before.code !== call.code && isOutgoingRinging(before, clock.now())) void cancel(before)
+    if (before && before.code !== call.code && isOutgoingRinging(before, get().now())) void cancel(before)
+    isFollowed = () => false
     set({ outgoing: call, ...(ringSeconds && { ringSeconds }) })
     startPolling()
   }
@@ -195,12 +200,17 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
       return fresh
     },
 
-    follow({ code, company, title }, withVideo) {
+    follow({ code, company, title }, withVideo, goesOn) {
       const { session } = account.getState()
       if (!session) return
-      show({
-        code, company, account: session, title: title || 'Samtale', callees: [], withVideo, rings: [], over: false,
-      })
+      const { outgoing } = get()
+      if (outgoing?.code !== code || outgoing.over) {
+        show({
+          code, company, account: session, title: title || 'Samtale', callees: [], withVideo, rings: [], over: false,
+        })
+      }
+      if (goesOn) isFollowed = goesOn
+      startPolling()
       void pollOutgoing()
     },
 

@@ -1,13 +1,12 @@
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { accountId } from '../../common/account.ts'
-import type { CallKind } from '../../chat-core/meetings/flows.ts'
 import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
 import { isOutgoingRinging } from '../../chat-core/meetings/rings.ts'
 import { playTones, ringbackTone, ringingTone } from '../../chat-core/meetings/tones.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { useHost } from '../host.tsx'
-import { keyLevelContext, Pressable, Spinner, useFocusInside, useKeys } from '../kit/index.ts'
+import { keyLevelContext, LiveText, Pressable, Spinner, useFocusInside, useKeys } from '../kit/index.ts'
 import { IncomingCallCard } from '../meetings/IncomingCallCard.tsx'
 import { MeetingBanner } from '../meetings/MeetingBanner.tsx'
 import { MeetingStoresProvider } from '../meetings/stores.tsx'
@@ -38,6 +37,7 @@ export function Meetings() {
       <div className={styles.notices}>
         <RecordingBar />
         <IncomingCalls />
+        <StartingCall />
       </div>
       <Ringback />
     </>
@@ -59,6 +59,7 @@ function MeetingOverlay() {
   const { calls, chat, meetingFlows, meetings } = useStores()
   const { active, error, joining, pending, place } = useStore(meetings)
   const meetingStores = useMemo(() => ({ account: chat, calls, meetings }), [calls, chat, meetings])
+  const { openOutside } = useHost()
   const me = useChat(state => state.me)
   const layer = useRef<HTMLDivElement>(null)
   useFocusInside(layer)
@@ -80,8 +81,7 @@ function MeetingOverlay() {
             busy={joining}
             error={error}
             onCancel={meetings.getState().cancelPending}
-            // The screen shows the failure.
-            onJoin={media => void meetings.getState().join(pending.code, pending.company, media).catch(() => undefined)}
+            onJoin={media => void meetingFlows.enter(media, openOutside)}
           />
         ) : (
           <p className={styles.joining} role="status"><Spinner size={28} /> Kobler til…</p>
@@ -102,10 +102,10 @@ function IncomingCalls() {
   const { openMeetingPage } = useHost()
   const active = useAppActive()
   const isHidden = useRef(!active)
-  const { error, incoming, ringSeconds } = useStore(calls)
-  const [busy, setBusy] = useState(false)
+  const { answering, error, incoming, now, ringSeconds } = useStore(calls)
   const accountKeys = useChat(state => state.accounts.map(accountId).join('\n'))
-  const call = incoming[0]
+  const ringing = answering ? undefined : incoming[0]?.code
+  const call = answering?.call ?? incoming[0]
 
   useEffect(() => calls.getState().watch(chat.getState().accounts, { isHidden: () => isHidden.current }), [
     accountKeys, calls, chat,
@@ -115,18 +115,12 @@ function IncomingCalls() {
     if (active) void calls.getState().refreshIncoming()
   }, [active, calls])
   useEffect(() => {
-    if (!call?.code) return
+    if (!ringing) return
     // Whoever answers wants to talk at once.
     void loadMeetRoom().catch(() => undefined)
     return playTones(ringingTone)
-  }, [call?.code])
+  }, [ringing])
 
-  async function act(run: () => Promise<void>) {
-    if (busy) return
-    setBusy(true)
-    await run()
-    setBusy(false)
-  }
   return (
     <>
       {call && (
@@ -134,9 +128,10 @@ function IncomingCalls() {
           key={call.code}
           call={call}
           ringSeconds={ringSeconds}
-          busy={busy}
-          onAnswer={(kind: CallKind) => void act(() => meetingFlows.answer(call, kind, openMeetingPage))}
-          onDecline={() => void act(() => calls.getState().decline(call))}
+          now={now}
+          answering={answering?.kind ?? null}
+          onAnswer={kind => void meetingFlows.answer(call, kind, openMeetingPage)}
+          onDecline={() => void calls.getState().decline(call)}
         />
       )}
       {error && (
@@ -151,21 +146,35 @@ function IncomingCalls() {
   )
 }
 
+/** Says that a call is being started, unless its button does, which waits in the open conversation. */
+function StartingCall() {
+  const starting = useStore(useStores().calls, state => state.starting)
+  const isOpen = useChat(state => state.activeId === starting?.ref)
+  return (
+    <div className={starting && !isOpen ? styles.starting : undefined}>
+      {starting && !isOpen && <Spinner size={16} />}
+      <LiveText hidden={isOpen} text={starting ? 'Kobler til…' : ''} />
+    </div>
+  )
+}
+
 /** The tone that the caller hears while it rings at the other end. */
 function Ringback() {
   const { calls } = useStores()
   const outgoing = useStore(calls, state => state.outgoing)
-  const [now, setNow] = useState(Date.now)
+  const readNow = useStore(calls, state => state.now)
+  // Until the first second is over, whatever is said to ring does.
+  const [now, setNow] = useState(0)
   const isRinging = isOutgoingRinging(outgoing, now)
   useEffect(() => {
     if (!isRinging) return
     // A ring may end without anybody saying so.
-    const timer = setInterval(() => setNow(Date.now()), 1000)
+    const timer = setInterval(() => setNow(readNow()), 1000)
     const stop = playTones(ringbackTone)
     return () => {
       clearInterval(timer)
       stop()
     }
-  }, [isRinging])
+  }, [isRinging, readNow])
   return null
 }

@@ -67,21 +67,24 @@ export type IconButtonProps = Omit<PressableProps, 'children'> & {
   size?: number
   iconSize?: number
   selected?: boolean
+  /** Turns while what it began goes on. */
+  busy?: boolean
 }
 
 export function IconButton({
-  icon, label, size = 36, iconSize = Math.round(size * 0.55), selected, className, style, ...rest
+  icon, label, size = 36, iconSize = Math.round(size * 0.55), selected, busy, className, style, ...rest
 }: IconButtonProps) {
   return (
     <Pressable
       className={classes(styles.round, selected && styles.selected, className)}
       aria-label={label}
       aria-pressed={selected}
+      aria-busy={busy || undefined}
       title={label}
       style={{ width: size, height: size, ...style }}
       {...rest}
     >
-      <Icon name={icon} size={iconSize} />
+      {busy ? <Spinner size={iconSize} /> : <Icon name={icon} size={iconSize} />}
     </Pressable>
   )
 }

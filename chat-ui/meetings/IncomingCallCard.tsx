@@ -2,7 +2,7 @@ import { ringSecondsLeft, type IncomingCall } from '../../chat-core/meetings/rin
 import type { CallKind } from '../../chat-core/meetings/flows.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Icon, type IconName } from '../icons/index.ts'
-import { classes, Pressable, Text } from '../kit/index.ts'
+import { classes, Pressable, Spinner, Text } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import { useClock } from '../useToday.ts'
 import styles from './IncomingCallCard.module.css'
@@ -10,16 +10,23 @@ import styles from './IncomingCallCard.module.css'
 export type IncomingCallCardProps = {
   call: IncomingCall
   ringSeconds: number
-  /** An answer is on its way. */
-  busy: boolean
+  /** The time by which it rings. */
+  now: () => number
+  /** How it is being answered; the card stays until the person is in the call. */
+  answering: CallKind | null
   onAnswer: (kind: CallKind) => void
   onDecline: () => void
 }
 
 /** Who calls, how long it still rings, and what to do about it. */
-export function IncomingCallCard({ call, ringSeconds, busy, onAnswer, onDecline }: IncomingCallCardProps) {
+export function IncomingCallCard({ call, ringSeconds, now, answering, onAnswer, onDecline }: IncomingCallCardProps) {
   const name = call.caller_name || displayNameFromEmail(call.caller_email)
   const kind = call.with_video ? 'Videosamtale' : 'Samtale'
+  const answer = (how: CallKind) => ({
+    busy: answering === how,
+    disabled: answering !== null,
+    onPress: () => onAnswer(how),
+  })
   // Whoever has several accounts sees which of them is called.
   const about = [call.title !== 'Samtale' && call.title, call.account.baseUrl.replace(/^https?:\/\//, '')]
   return (
@@ -33,20 +40,17 @@ export function IncomingCallCard({ call, ringSeconds, busy, onAnswer, onDecline 
           <Text as="p" size="sectionTitle" weight="600" lines={1}>{name}</Text>
           <Text as="p" size="secondary" tone="muted" lines={1}>{about.filter(Boolean).join(' · ')}</Text>
         </div>
-        <Countdown call={call} ringSeconds={ringSeconds} />
+        {!answering && <Countdown {...{ call, ringSeconds, now }} />}
       </div>
       <div className={styles.actions}>
         <CallActionButton
           icon={call.with_video ? 'video' : 'call'}
           label="Svar"
           tone="answer"
-          disabled={busy}
-          onPress={() => onAnswer(call.with_video ? 'video' : 'audio')}
+          {...answer(call.with_video ? 'video' : 'audio')}
         />
-        {call.with_video && (
-          <CallActionButton icon="call" label="Med lyd" disabled={busy} onPress={() => onAnswer('audio')} />
-        )}
-        <CallActionButton icon="close" label="Avvis" tone="decline" disabled={busy} onPress={onDecline} />
+        {call.with_video && <CallActionButton icon="call" label="Med lyd" {...answer('audio')} />}
+        <CallActionButton icon="close" label="Avvis" tone="decline" disabled={answering !== null} onPress={onDecline} />
       </div>
     </section>
   )
@@ -54,8 +58,8 @@ export function IncomingCallCard({ call, ringSeconds, busy, onAnswer, onDecline 
 
 const TICK_MS = 500
 
-function Countdown({ call, ringSeconds }: Pick<IncomingCallCardProps, 'call' | 'ringSeconds'>) {
-  const now = useClock(true, TICK_MS)
+function Countdown({ call, ringSeconds, now: readNow }: Pick<IncomingCallCardProps, 'call' | 'now' | 'ringSeconds'>) {
+  const now = useClock(true, TICK_MS, readNow)
   const seconds = ringSecondsLeft(call, now)
   const part = seconds === null ? 1 : Math.min(1, seconds / Math.max(1, ringSeconds))
   const percent = Math.round(part * 100)
@@ -80,16 +84,22 @@ function Countdown({ call, ringSeconds }: Pick<IncomingCallCardProps, 'call' | '
   )
 }
 
-function CallActionButton({ icon, label, tone, disabled, onPress }: {
+function CallActionButton({ icon, label, tone, busy, disabled, onPress }: {
   icon: IconName
   label: string
   tone?: 'answer' | 'decline'
+  busy?: boolean
   disabled: boolean
   onPress: () => void
 }) {
   return (
-    <Pressable className={classes(styles.action, tone && styles[tone])} disabled={disabled} onPress={onPress}>
-      <Icon name={icon} size={16} />
+    <Pressable
+      className={classes(styles.action, tone && styles[tone])}
+      aria-busy={busy || undefined}
+      disabled={disabled}
+      onPress={onPress}
+    >
+      {busy ? <Spinner size={16} /> : <Icon name={icon} size={16} />}
       {label}
     </Pressable>
   )

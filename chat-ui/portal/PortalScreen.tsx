@@ -55,7 +55,7 @@ function useCovered(): boolean {
   const { calls, meetings, voice } = useStores()
   const hasOverlay = useShell(state => state.overlays.length > 0)
   const inMeeting = useStore(meetings, isMeetingShown)
-  const rings = useStore(calls, state => state.incoming.length > 0)
+  const rings = useStore(calls, state => state.incoming.length > 0 || state.answering !== null)
   const hasVoicePanel = useStore(voice, state => state.open && !state.minimized)
   return hasOverlay || inMeeting || rings || hasVoicePanel
 }

@@ -1,3 +1,4 @@
+import { useStore } from 'zustand'
 import type { Conversation } from '../../chat-core/api/types.ts'
 import { handlingLabel, isPortalConversation } from '../../chat-core/chat/handling.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
@@ -13,15 +14,17 @@ import styles from './ConversationHeader.module.css'
 
 /** Who the open conversation is with, what goes on there, and the way to everything else about it. */
 export function ConversationHeader({ onBack }: { onBack?: () => void }) {
-  const { conversationActions, meetingFlows, shell, threadOverlays } = useStores()
+  const { calls, conversationActions, meetingFlows, shell, threadOverlays } = useStores()
   const { width } = useWindowSize()
   const me = useChat(state => state.me)
   const conversation = useChat(state => findRow(state.conversations, state.activeId))
+  const starting = useStore(calls, state => state.starting)
   if (!conversation) return <header className={styles.header} />
 
   const { conversation_id: ref, appearance, kind } = conversation
   const { show } = shell.getState()
   const isDirect = kind === 'direct'
+  const startingHere = starting?.ref === ref ? starting.kind : null
   const title = conversation.display_title || conversation.title || 'Samtale'
   const other = otherParticipant(conversation, me)
   const badge = guestBadge(conversation)
@@ -66,12 +69,19 @@ export function ConversationHeader({ onBack }: { onBack?: () => void }) {
         onPress={() => threadOverlays.getState().show({ kind: 'search' })}
       />
       {isDirect && (
-        <IconButton icon="call" label="Ring" size={40} onPress={() => void meetingFlows.startMeeting(ref, 'audio')} />
+        <IconButton
+          icon="call"
+          label="Ring"
+          size={40}
+          busy={startingHere === 'audio'}
+          onPress={() => void meetingFlows.startMeeting(ref, 'audio')}
+        />
       )}
       <IconButton
         icon="video"
         label={isDirect ? 'Videosamtale' : 'Start møte'}
         size={40}
+        busy={startingHere === 'video'}
         onPress={() => void meetingFlows.startMeeting(ref, 'video')}
       />
       {width >= splitWidth && (
