@@ -1,11 +1,12 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { isUnanswered, type ApiClient } from '../api/client.ts'
+import type { ApiClient } from '../api/client.ts'
 import {
   bookMeetingEvent, fetchMeetingAgenda, fetchMeetingCalendarStatus,
   type AgendaEvent, type MeetingBooking, type MeetingCalendarRoom, type MeetingCalendarStatus,
 } from '../api/meetingCalendar.ts'
 import { onCompanyChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { createSendOnce, newIn } from '../sendOnce.ts'
 import { agendaJoinTarget } from './agenda.ts'
 import { refusalText } from './refusals.ts'
 
@@ -51,25 +52,8 @@ const nothing: MeetingDayFields = {
 /** The meeting rooms of one company, the kind with a door. */
 export function createMeetingDayStore(chat: ChatStore): MeetingDayStore {
   let agendas = 0
-  /** Bookings of which nobody knows whether they were made. */
-  const unanswered = new Set<string>()
+  const bookOnce = createSendOnce<MeetingBooking & { company: string }, readonly string[], { joinCode?: string }>()
   const client = () => chat.getState().client
-
-  /** When the answer gets lost, the room's day tells what came of it: then, or when the person tries again. */
-  async function bookOnce(api: ApiClient, company: string, booking: MeetingBooking): Promise<{ joinCode?: string }> {
-    const key = JSON.stringify([company, booking.calendarId, booking.title, booking.start])
-    const known = unanswered.has(key) ? await findBooked(api, company, booking) : null
-    unanswered.delete(key)
-    if (known) return known
-    try {
-      return await bookMeetingEvent(api, company, booking)
-    } catch (failure) {
-      const booked = isUnanswered(failure) ? await findBooked(api, company, booking) : null
-      if (booked) return booked
-      if (isUnanswered(failure)) unanswered.add(key)
-      throw failure
-    }
-  }
 
   const store = createStore<MeetingDayState>((set, get) => ({
     ...nothing,
@@ -116,7 +100,14 @@ export function createMeetingDayStore(chat: ChatStore): MeetingDayStore {
       const isTheirs = () => get().company === company
       const calendarId = (isTheirs() && chosenMeetingRoom(get())?.calendar_id) || booking.calendarId
       const isSameAccount = sameAccount(chat.getState)
-      const booked = await bookOnce(client(), company, { ...booking, calendarId })
+      const api = client()
+      const wanted = { ...booking, calendarId }
+      const booked = await bookOnce({
+        work: { ...wanted, company },
+        note: async () => (await eventsThen(api, company, wanted)).map(eventId),
+        send: () => bookMeetingEvent(api, company, wanted),
+        find: async ({ before }) => bookedAmong(newIn(await eventsThen(api, company, wanted), before, eventId), wanted),
+      })
       if (isSameAccount() && isTheirs()) void get().loadAgenda()
       return booked
     },
@@ -132,20 +123,19 @@ export function createMeetingDayStore(chat: ChatStore): MeetingDayStore {
   return store
 }
 
-/** Looks for a booking in its room. Answers null when it isn't there, or nobody can tell. */
-async function findBooked(
-  client: ApiClient,
-  company: string,
-  { calendarId: calendar, start, title }: MeetingBooking,
-): Promise<{ joinCode?: string } | null> {
-  if (!calendar) return null
-  // The time is written in UTC, and so is its day.
-  const day = { calendar, day: start.slice(0, 10), tz: 'UTC' }
-  const { events } = await fetchMeetingAgenda(client, company, day).catch(() => ({ events: [] }))
+const eventId = ({ event_id: id }: AgendaEvent) => id
+
+/** What goes on in the room on the day of a booking. */
+async function eventsThen(client: ApiClient, company: string, { calendarId: calendar, start }: MeetingBooking) {
+  if (!calendar) throw new Error('Nobody knows which room the server takes')
+  // The start is written in UTC, and so is its day.
+  return (await fetchMeetingAgenda(client, company, { calendar, day: start.slice(0, 10), tz: 'UTC' })).events
+}
+
+function bookedAmong(events: readonly AgendaEvent[], { start, title }: MeetingBooking): { joinCode?: string } | undefined {
   const event = events.find(one => one.summary === title && Date.parse(one.start ?? '') === Date.parse(start))
-  if (!event) return null
-  const target = agendaJoinTarget(event)
-  return target?.kind === 'nuvra' ? { joinCode: target.code } : {}
+  const target = event && agendaJoinTarget(event)
+  return event && (target?.kind === 'nuvra' ? { joinCode: target.code } : {})
 }
 
 /** The room whose day is shown and which is booked. */

@@ -94,7 +94,7 @@ test('a group meets in its own company and in a real room, and hears of it once,
   await expect(planMeeting(stores, ref, plan)).rejects.toThrow(/^Rommet er opptatt til \d\d:\d\d\.$/)
 })
 
-test('a group hears of a booking whose answer got lost, at once or when the person tries again', async () => {
+test('a group hears of a booking whose answer got lost, if there is a room to look into', async () => {
   const chat = await office.signIn(INGRID)
   const meetingDay = createMeetingDayStore(chat)
   const stores = { chat, meetingDay, notices: createNoticeStore() }
@@ -116,13 +116,9 @@ test('a group hears of a booking whose answer got lost, at once or when the pers
   faults.add({ path: '/calendar/events', cut: true, times: 1 })
   await planMeeting(stores, ref, later)
   expect(await told()).toBe(1)
-
-  const latest = { ...plan, start: new Date(plan.start.getTime() + 14_400_000) }
-  faults.add({ path: '/calendar/events', cut: true, times: 1 })
-  faults.add({ path: '/calendar/agenda', status: 503, times: 1 })
-  await expect(planMeeting(stores, ref, latest)).rejects.toThrow('Møtet kan være booket likevel')
-  await planMeeting(stores, ref, latest)
-  expect(await told()).toBe(2)
+  // Somebody else's meeting of that name is no answer.
+  faults.add({ path: '/calendar/events', status: 503, times: 1 })
+  await expect(planMeeting(stores, ref, later)).rejects.toThrow('Møtet kan være booket likevel')
 })
 
 async function connectPage(chat: ChatStore) {

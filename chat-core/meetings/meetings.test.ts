@@ -117,7 +117,7 @@ test('an answer from before a ring silences nothing, and one from before hanging
 })
 
 test('whoever cancels while the way into a meeting is asked for stays out of it', async () => {
-  const line = slowLine(INGRID)
+  const line = createWire(office.workspace, INGRID)
   const { calls, flows, meetings } = await open(INGRID, { fetch: line.fetch })
   calls.setState({ error: 'Forbindelsen til møtet falt.' })
   meetings.getState().stage({ code: 'morgen01' })

@@ -31,8 +31,8 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
   }
   const show = (next: boolean) => {
     agents.getState().clearTexts()
-    // A new one of one's own belongs to a company; those in direct conversations are made there.
-    if (next && agents.getState().company === DIRECT) agents.getState().show(chat.getState().company)
+    // Those in direct conversations are made there; a new one with a thread of its own belongs to a company.
+    if (shell.getState().companyFilter === DIRECT) agents.getState().show(next ? chat.getState().company : DIRECT)
     setIsNew(next)
   }
   const leaveForm = () => {
