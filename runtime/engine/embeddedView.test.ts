@@ -10,7 +10,8 @@ import { PageView } from './embeddedView.ts'
 import { createViewEngine } from './viewEngine.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'view-test-'))
-const engine = createViewEngine({ executable: findEngine(process.env)!, profile: folder, flags: ENGINE_FLAGS })
+const world = { executable: findEngine(process.env)!, profile: folder, flags: ENGINE_FLAGS }
+const engine = createViewEngine(world)
 const secureStorage = { isEncryptionAvailable: () => false, encryptString: () => Buffer.alloc(0), decryptString: () => '' }
 const sessions = createSessions({ dir: folder, secureStorage, hosts: [] })
 const QUESTIONS = `
@@ -74,4 +75,14 @@ test('leaves its cookies to the session, unless that was emptied', async () => {
   const { close } = await engine.openPage(() => {})
   await close()
   expect(await names()).toEqual([])
+}, 20_000)
+
+test('the engine ends some time after its last view, and starts again with the next one', async () => {
+  const profile = join(folder, 'brief')
+  const brief = createViewEngine({ ...world, profile, idleMs: 100 })
+  for (let visit = 0; visit < 2; visit += 1) {
+    const { browser, close } = await brief.openPage(() => {})
+    await close()
+    await browser.ended
+  }
 }, 20_000)

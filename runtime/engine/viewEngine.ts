@@ -15,12 +15,15 @@ export type ViewPage = {
 
 export type ViewEngine = ReturnType<typeof createViewEngine>
 
-/** The engine of embedded views. It starts with the first one. */
-export function createViewEngine(world: { executable: string; profile: string; flags: string[] }) {
-  const { executable, profile, flags } = world
+type ViewEngineWorld = { executable: string; profile: string; flags: string[]; idleMs?: number }
+
+/** The engine of embedded views. It starts with the first one, and ends when there has been none for a while. */
+export function createViewEngine({ executable, profile, flags, idleMs = 3 * 60_000 }: ViewEngineWorld) {
   let running: { browser: DevToolsSession; exited: Promise<void> } | null = null
   /** What hears of the windows that a page opens. */
   const openers = new Map<string, (url: string) => void>()
+  let idle: NodeJS.Timeout | undefined
+  let ending: Promise<void> | undefined
 
   function start() {
     prepareProfile(profile)
@@ -47,8 +50,19 @@ export function createViewEngine(world: { executable: string; profile: string; f
     await browser.send('Target.closeTarget', { targetId })
   }
 
+  async function close(): Promise<void> {
+    clearTimeout(idle)
+    if (!running) return
+    void running.browser.send('Browser.close').catch(() => {})
+    await (ending = running.exited)
+  }
+
   return {
+    close,
     async openPage(openWindow: (url: string) => void): Promise<ViewPage> {
+      clearTimeout(idle)
+      // Two engines can't share a profile.
+      await ending
       const { browser } = (running ??= start())
       await browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
       const context = await browser.send<{ browserContextId: string }>('Target.createBrowserContext')
@@ -63,15 +77,11 @@ export function createViewEngine(world: { executable: string; profile: string; f
         session: browser.session(attached.sessionId),
         async close() {
           openers.delete(targetId)
+          clearTimeout(idle)
+          if (openers.size === 0) idle = setTimeout(() => void close(), idleMs).unref()
           await browser.send('Target.disposeBrowserContext', context)
         },
       }
-    },
-    async close(): Promise<void> {
-      if (!running) return
-      const { browser, exited } = running
-      void browser.send('Browser.close').catch(() => {})
-      await exited
     },
   }
 }
