@@ -85,4 +85,5 @@ test('the engine ends some time after its last view, and starts again with the n
     await close()
     await browser.ended
   }
+  await brief.close()
 }, 20_000)
