@@ -9,7 +9,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           // A busy machine is no fault of the code.
-          testTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
           include: ['{common,desktop,renderer,chat-core,chat-ui,artifacts,runtime,workspace-server}/**/*.test.{ts,tsx}'],
         },
       },

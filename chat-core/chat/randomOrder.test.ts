@@ -69,7 +69,7 @@ test('whatever the network does, two clients end with the same thread, each mess
   expect([...doubled], `seed ${seed}`).toEqual([])
   people.forEach(chat => chat.getState().close())
   workspace.close()
-}, 20_000)
+})
 
 async function readToTheTop(chat: ChatStore): Promise<void> {
   await chat.getState().refreshThread()

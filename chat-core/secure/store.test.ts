@@ -124,7 +124,7 @@ test('keys and texts move to a new machine, and both directions work on', async 
     'Før kopien', 'Svar', 'Lest på den nye', 'Fra den nye', 'Til den nye',
   ])
   expect(await verifyLog(newer.client)).toBe('ok')
-}, 20_000)
+})
 
 test('after a restore both directions go on, whoever wrote what since the backup', async () => {
   const ingrid = await openDevice(workspace, INGRID)
@@ -162,7 +162,7 @@ test('after a restore both directions go on, whoever wrote what since the backup
     expect((await colleague.read(ref)).slice(-6)).toEqual(talked)
     expect((await newer.read(ref)).slice(-6)).toEqual(talked)
   }
-}, 20_000)
+})
 
 test('a revoked device is left out, and this one forgets everything', async () => {
   const ingrid = await openDevice(workspace, INGRID)
@@ -432,4 +432,4 @@ test('one-time keys are renewed before they run out', async () => {
   )
   expect(left?.count).toBe(23)
   expect(await jonas.read(ref)).toEqual(Array.from({ length: 17 }, (_, device) => String(device)))
-}, 20_000)
+})

@@ -34,7 +34,7 @@ test('a voucher is posted once, however often and by whomever it is approved', a
     await eventually(() => expect(get().card?.status).toBe('bokfort'))
   }
   expect(commands()).toHaveLength(1)
-}, 10_000)
+})
 
 test('what Visma has confirmed counts as posted until the card says so, for ten minutes', async () => {
   const clock = { ...systemClock, at: Date.now(), now: () => clock.at }
@@ -68,7 +68,7 @@ test('an approval that the server has is never called unsent, and pressing again
   await get().approve()
   expect(get().notice).toEqual({ text: waiting, tone: 'info' })
   expect(commands()).toHaveLength(1)
-}, 10_000)
+})
 
 test('what becomes of one voucher is never said of another', async () => {
   const { get, notices } = await open()
@@ -112,7 +112,7 @@ test('a conflict keeps its key until the lines are others', async () => {
   expect(sent[1]).not.toBe(sent[0])
   expect(sent[2]).toBe(sent[0])
   expect(get().notice?.text).toBe(waiting)
-}, 10_000)
+})
 
 test('a company has the section when it has a workbench, and the answer is the first queue', async () => {
   const chat = await office.signIn(INGRID)

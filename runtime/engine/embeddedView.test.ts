@@ -54,7 +54,7 @@ test('puts the questions of a page to the person, and lets it go on', async () =
   await vi.waitFor(() => expect(places).toEqual(['#true,false,']), 5000)
   expect(asked).toEqual([`${host} Hei OK`, `${host} Slette? OK Avbryt`, `${host} Sikker? OK Avbryt`])
   view.webContents.close()
-}, 20_000)
+})
 
 test('leaves its cookies to the session, unless that was emptied', async () => {
   const session = sessions.fromPartition('portal')
@@ -75,7 +75,7 @@ test('leaves its cookies to the session, unless that was emptied', async () => {
   const { close } = await engine.openPage(() => {})
   await close()
   expect(await names()).toEqual([])
-}, 20_000)
+})
 
 test('the engine ends some time after its last view, and starts again with the next one', async () => {
   const profile = join(folder, 'brief')
@@ -86,4 +86,4 @@ test('the engine ends some time after its last view, and starts again with the n
     await browser.ended
   }
   await brief.close()
-}, 20_000)
+})

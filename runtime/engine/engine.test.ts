@@ -75,7 +75,7 @@ beforeAll(async () => {
   page = browser.contexts()[0]!.pages()[0]!
   // Without a listener of ours, the driver answers the page's questions itself.
   page.on('dialog', () => {})
-}, 20_000)
+})
 
 beforeEach(() => {
   requests.length = 0

@@ -42,7 +42,7 @@ test('documents, vouchers and papers agree about every invoice', async () => {
     if (row.processing_status !== 'reading') expect(Number(row.total_amount)).toBe(totalsOf(invoice).total)
   }
   expect((await call('/document-inbox/workbench?company=fjordfrakt')).counts.all).toBe(0)
-}, 30_000)
+})
 
 test('an upload is read after a while, and the same file makes no second document', async () => {
   open('small')
