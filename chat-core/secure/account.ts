@@ -23,6 +23,8 @@ export type Account = {
   changed(): void
   /** Unreadable messages may open now: soon, everybody who shows them is asked to try once more. */
   tryAgain(): void
+  /** A message has come that wasn't encrypted for this device. */
+  leftOut(): void
   /** Runs pieces of long work one after another, and lets the page breathe in between. */
   inSlices<T>(piece: () => T): Promise<T>
   /** The refreshes of people's devices that are under way. */

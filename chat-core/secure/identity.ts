@@ -24,6 +24,9 @@ export type DeviceIdentity = {
   publishedAt: string | null
 }
 
+/** The device that made the backup may still carry the same identity, and be withdrawn there. */
+export const isRestored = ({ backedUpPrekeys }: DeviceIdentity) => backedUpPrekeys !== undefined
+
 export type PublicPrekey = { id: number; key: string }
 
 const PREKEY_BATCH = 20

@@ -49,7 +49,10 @@ export function openMessage(account: Account, message: Message): Opening {
   if (!isSecureEnvelope(envelope) || typeof message.sender_email !== 'string') return 'unreadable'
   const { deviceId, localKey } = account.ring.identity
   const entry = findKeyEntry(envelope.keys, deviceId)
-  if (!entry) return 'unreadable'
+  if (!entry) {
+    account.leftOut()
+    return 'unreadable'
+  }
   const sender = message.sender_email.toLowerCase()
   if (!('self' in entry)) return openFromPeer(account, sender, envelope, entry)
   // Anybody can post my envelope again; under another name it isn't what I said.

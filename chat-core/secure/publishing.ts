@@ -19,13 +19,12 @@ export async function publishKeys({ ring, clock, file, stay }: Account, client: 
   await uploadPrekeys(client, identity.deviceId, prekeys).catch(() => {})
 }
 
-/**
- * Whether this device was published once and has been taken out of secure conversations since: the directory names
- * others of mine without it. An empty list tells of a directory that has lost them all. Fails when the call does.
- */
-export async function wasWithdrawn({ ring, stay }: Account, client: ApiClient): Promise<boolean> {
-  const { deviceId, publishedAt } = ring.identity
-  if (!publishedAt) return false
+/** `withdrawn`: the directory names others of my devices without this one. `lost`: it names none at all. */
+type Standing = 'listed' | 'withdrawn' | 'lost'
+
+/** How this device stands in the directory. Fails when the call does. */
+export async function findStanding({ ring, stay }: Account, client: ApiClient): Promise<Standing> {
   const mine = await stay(listDevices(client))
-  return mine.length > 0 && !mine.some(device => device.deviceId === deviceId)
+  if (mine.length === 0) return 'lost'
+  return mine.some(device => device.deviceId === ring.identity.deviceId) ? 'listed' : 'withdrawn'
 }

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
+import { fastClock } from '../chat/testing/clock.ts'
+import { revokeDevice } from './directory.ts'
 import { base64Encode } from './encoding.ts'
 import type { SecureEnvelope } from './envelope.ts'
 import { createDeviceIdentity } from './identity.ts'
@@ -227,6 +229,60 @@ test('a withdrawn device comes back as a new one, with the texts it has', async 
   expect(idOf(await restart(back))).toBe(renewed)
 })
 
+test('when the old machine is withdrawn after a restore, the new one soon reads again', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const old = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await ingrid.say(ref, 'Før')
+  await old.read(ref)
+  await old.store.getState().createBackup(old.client, 'en lang frase')
+  const newer = await openDevice(workspace, JONAS, { clock: fastClock(1000) })
+  await newer.store.getState().restoreBackup(newer.client, 'en lang frase')
+  const identity = () => newer.store.getState().identity!
+  const shared = identity().deviceId
+  await old.store.getState().revoke(old.client, shared)
+  await ingrid.say(ref, 'Uten den nye')
+
+  // Until the directory has answered, nothing changes.
+  workspace.faults.add({ path: '/keys/devices', method: 'GET', status: 503, times: 1 })
+  expect(await newer.read(ref)).toEqual(['Før', null])
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(identity().deviceId).toBe(shared)
+  await newer.read(ref)
+  await vi.waitFor(() => expect(identity().deviceId).not.toBe(shared))
+  await vi.waitFor(() => expect(identity().publishedAt).not.toBeNull())
+  await ingrid.say(ref, 'Til den nye')
+  expect(await newer.read(ref)).toEqual(['Før', null, 'Til den nye'])
+
+  // These keys are its own, so whoever withdraws it now means it.
+  await ingrid.store.getState().ensurePeers(ingrid.client, JONAS, 0)
+  const own = identity().deviceId
+  await revokeDevice(newer.client, own)
+  await ingrid.say(ref, 'Ikke til den')
+  expect((await newer.read(ref)).at(-1)).toBeNull()
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(identity().deviceId).toBe(own)
+}, 20_000)
+
+test('a device that has withdrawn itself can be restored, by the right passphrase alone', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(ingrid, JONAS)
+  await ingrid.say(ref, 'Før')
+  await jonas.read(ref)
+  const { createBackup, restoreBackup, revoke } = jonas.store.getState()
+  await createBackup(jonas.client, 'en lang frase')
+  await revoke(jonas.client, jonas.store.getState().identity!.deviceId)
+  expect(await restoreBackup(jonas.client, 'en annen frase')).toBe('wrong-passphrase')
+  expect([jonas.store.getState().status, await jonas.storage.load(jonas.account)]).toEqual(['idle', null])
+  expect(await restoreBackup(jonas.client, 'en lang frase')).toBe('restored')
+  expect(jonas.store.getState()).toMatchObject({ status: 'ready', accountId: jonas.account })
+  await ingrid.say(ref, 'Etter')
+  await jonas.store.getState().detach()
+  const restarted = await openDevice(workspace, JONAS, { storage: jonas.storage })
+  expect(await restarted.read(ref)).toEqual(['Før', 'Etter'])
+}, 20_000)
+
 test('wrong keys of one device stop only those who would write to it, and are not asked for at every try', async () => {
   const ingrid = await openDevice(workspace, INGRID)
   const jonas = await openDevice(workspace, JONAS)
@@ -328,7 +384,7 @@ test('a message that was damaged on the way opens when it comes whole', async ()
   const ciphertext = message.ciphertext as SecureEnvelope
   const damaged = [
     { ...ciphertext, payload: `${ciphertext.payload.slice(0, -8)}AAAAAAA=` },
-    { ...ciphertext, keys: ciphertext.keys.map(entry => ({ ...entry, ct: `A${entry.ct.slice(1)}A` })) },
+    { ...ciphertext, keys: ciphertext.keys.map(entry => ({ ...entry, ct: `${entry.ct.startsWith('A') ? 'B' : 'A'}${entry.ct.slice(1)}` })) },
   ]
   const read = (envelope: unknown) =>
     jonas.secure().decryptMessages(ref, [{ ...message, ciphertext: envelope }])[0]?.body

@@ -6,7 +6,7 @@ import { createSlices, type Account } from './account.ts'
 import { backupMeta, fetchBackup, passphraseProblem, storeBackup, takeOver } from './backup.ts'
 import { revokeDevice, type BackupBlob, type LogHead, type PeerDevice } from './directory.ts'
 import { withoutKeys, type SecureAccount, type SecureEngine } from './engine.ts'
-import type { DeviceIdentity } from './identity.ts'
+import { isRestored, type DeviceIdentity } from './identity.ts'
 import { openKeyFile, type KeyFile, type KeyStorage } from './keyFile.ts'
 import { followLog, type LogStatus } from './keyLog.ts'
 import {
@@ -19,7 +19,7 @@ import {
   type SecurityEvent,
 } from './keyRing.ts'
 import { ensurePeers } from './peers.ts'
-import { publishKeys, wasWithdrawn } from './publishing.ts'
+import { findStanding, publishKeys } from './publishing.ts'
 import { safetyNumberOf, type SafetyNumber } from './safetyNumber.ts'
 import { createSecureAccount } from './secureAccount.ts'
 
@@ -79,6 +79,7 @@ const NOTHING_ATTACHED = {
   logHead: null,
   logStatus: 'unknown',
 } as const
+const LOOK_PAUSE_MS = 60_000
 const NO_EVENTS: readonly SecurityEvent[] = []
 
 /** Makes the secure chat of one page. It holds the keys of at most one account. */
@@ -105,6 +106,7 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
     /** Makes these the loaded keys. Work on the ones before ends at its next wait. */
     function enter(id: string, ring: KeyRing, file: KeyFile): Account {
       let trial: unknown = null
+      let lookedAt = -Infinity
       const entered: Account = {
         id,
         me: id.slice(id.indexOf('|') + 1),
@@ -138,17 +140,37 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
             if (account === entered) tellKeysChanged()
           }, 0)
         },
+        leftOut() {
+          const { client } = entered
+          if (!client || !isRestored(ring.identity) || clock.now() - lookedAt < LOOK_PAUSE_MS) return
+          lookedAt = clock.now()
+          // After a failure a later message asks again.
+          void comeBack(entered, client).catch(() => {})
+        },
       }
       account = entered
       secure = createSecureAccount(entered)
-      set({ status: 'ready', identity: summaryOf(ring), logHead: ring.logHead })
+      set({ status: 'ready', accountId: id, identity: summaryOf(ring), logHead: ring.logHead })
       raiseRevision()
       tellKeysChanged()
       return entered
     }
 
+    /** Tells the directory of these keys, or of new ones when these were withdrawn. */
+    async function tellDirectory(known: Account, client: ApiClient, isWithdrawn: boolean): Promise<void> {
+      const current = isWithdrawn ? await changeKeys(known, withNewKeys(known.ring)) : known
+      await current.stay(publishKeys(current, current.bind(client)))
+      set({ identity: summaryOf(current.ring) })
+    }
+
+    /** Others write to this device again, if the directory has let go of it. */
+    async function comeBack(current: Account, client: ApiClient): Promise<void> {
+      const standing = await findStanding(current, client)
+      if (standing !== 'listed') await tellDirectory(current, client, standing === 'withdrawn')
+    }
+
     /** Goes on with other keys of the same account. Resolves when they are saved. */
-    async function changeKeys({ id, file }: Account, ring: KeyRing): Promise<Account> {
+    async function changeKeys({ id, file }: Pick<Account, 'id' | 'file'>, ring: KeyRing): Promise<Account> {
       file.replace(ring)
       const changed = enter(id, ring, file)
       await file.save()
@@ -178,6 +200,13 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
       // Another version of the app wrote it. It may be somebody's only copy, so it moves aside instead of away.
       if (!ring) await storage.save(`${accountId}|${savedVersion(saved)}`, saved)
       return ring
+    }
+
+    /** For a device that has withdrawn itself, and has nothing left. */
+    function newPlace(id: string): Pick<Account, 'id' | 'file' | 'ring'> {
+      if (!keyStorage) throw new Error('secure: nowhere to keep keys')
+      const ring = newKeyRing('', '')
+      return { id, ring, file: openKeyFile(ring, { storage: keyStorage, accountId: id, clock, holdsOlder: false }) }
     }
 
     function loaded(): Account {
@@ -228,12 +257,10 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
 
       async publish(client) {
         try {
-          let current = loaded()
-          if (await wasWithdrawn(current, current.bind(client))) {
-            current = await changeKeys(current, withNewKeys(current.ring))
-          }
-          await current.stay(publishKeys(current, current.bind(client)))
-          set({ identity: summaryOf(current.ring) })
+          const current = loaded()
+          const { publishedAt } = current.ring.identity
+          const isWithdrawn = publishedAt !== null && (await findStanding(current, current.bind(client))) === 'withdrawn'
+          await tellDirectory(current, client, isWithdrawn)
           return true
         } catch {
           // The next attach publishes again.
@@ -287,10 +314,14 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
       },
 
       async restoreBackup(client, passphrase) {
-        const current = loaded()
-        const backedUp = await current.stay(fetchBackup(current.bind(client), passphrase))
+        const mine = attachment
+        const current = get().status === 'idle' ? null : loaded()
+        const bound = current ? current.bind(client) : client.forCompany(client.company)
+        const backedUp = await fetchBackup(bound, passphrase)
+        if (mine !== attachment || account !== current) throw new Error('secure: these keys were left')
         if (typeof backedUp === 'string') return backedUp
-        await changeKeys(current, takeOver(backedUp, current.ring))
+        const place = current ?? newPlace(accountIdOf(bound))
+        await changeKeys(place, takeOver(backedUp, place.ring))
         await get().publish(client)
         return 'restored'
       },
