@@ -1,6 +1,6 @@
 /**
  * Serves artifact pages to frames of the app, each under an address of its own that belongs to no origin. Strangers wrote
- * them: they reach neither the app nor the network, whatever they try.
+ * them: they reach nothing of the app, and of the network only the hosts that their document names.
  */
 import { randomBytes } from 'node:crypto'
 import { normalizeScriptHosts, artifactCsp } from '../chat-core/artifacts/document/outside.ts'
@@ -39,7 +39,7 @@ export function createArtifactHost(): ArtifactHost {
     stage(html) {
       // Hosts are told in small letters, and digits alone would read as an address of the network.
       const token = `a${randomBytes(16).toString('hex')}`
-      pages.set(token, { html: withLinksOut(html), policy: `${artifactCsp(scriptHostsOf(html))}; ${SANDBOX}` })
+      pages.set(token, { html: withOurScripts(html), policy: `${artifactCsp(scriptHostsOf(html))}; ${SANDBOX}` })
       return token
     },
     release: token => pages.delete(token),
@@ -78,10 +78,31 @@ function scriptHostsOf(html: string): string[] {
 }
 
 /** First in the page, but behind its doctype, without which the engine would draw it in another way. */
-function withLinksOut(html: string): string {
+function withOurScripts(html: string): string {
   const start = /^\s*<!doctype[^>]*>/i.exec(html)?.[0].length ?? 0
-  return `${html.slice(0, start)}<script>(${openLinksOutside})()</script>${html.slice(start)}`
+  return `${html.slice(0, start)}<script>(${tellOfPresses})();(${openLinksOutside})()</script>${html.slice(start)}`
 }
+
+/**
+ * Runs in the page. Tells the app, which asks when the page has taken the focus, how many milliseconds ago the person
+ * pressed here. The page may change what it finds, so everything that the answer needs is taken before it runs.
+ */
+const tellOfPresses = `() => {
+  const { apply } = Reflect
+  const { now } = Date
+  const { userActivation } = navigator
+  const isActive = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive').get
+  const { port1: port, port2: toApp } = new MessageChannel()
+  const { postMessage } = port
+  let pressedAt = 0
+  addEventListener('pointerdown', ({ isTrusted }) => { if (isTrusted) pressedAt = now() }, true)
+  port.onmessage = () => {
+    const pressed = now() - pressedAt
+    // A frame within the page was pressed. That can be as long ago as the engine remembers it.
+    apply(postMessage, port, [pressed > 5000 && apply(isActive, userActivation, []) ? 5000 : pressed])
+  }
+  parent.postMessage({}, '*', [toApp])
+}`
 
 /**
  * Runs in the page. A link that leads out of it would send the frame away, which the app refuses, and the page would be

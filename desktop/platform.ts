@@ -304,6 +304,8 @@ export type WindowOptions = {
     sandbox?: boolean
     contextIsolation?: boolean
     nodeIntegration?: boolean
+    /** Runs `preload` in frames within the page too. */
+    nodeIntegrationInSubFrames?: boolean
     backgroundThrottling?: boolean
     /** The engine's PDF viewer counts as one. */
     plugins?: boolean

@@ -1,9 +1,11 @@
 /**
  * The bridge script: it runs in a page's sandbox before the page does and gives it `window.zelto`, its only way to
- * this machine. Built to one CommonJS file, because a sandboxed script can require nothing but `electron`.
+ * this machine. Frames within the page get nothing but confined. Built to one CommonJS file, because a sandboxed script
+ * can require nothing but `electron`.
  */
 import { contextBridge, ipcRenderer } from 'electron'
 import { APP_ORIGIN, BRIDGE_MEMBERS, type BridgeMember } from '../common/bridge.ts'
+import { confineFrame } from './window/confineFrame.ts'
 
 const text = (value: unknown) => (value == null ? '' : String(value))
 const textOrNothing = (value: unknown) => (value === undefined ? [] : [text(value)])
@@ -59,11 +61,16 @@ function subscription(member: BridgeMember) {
   }
 }
 
-const members = Object.keys(BRIDGE_MEMBERS) as BridgeMember[]
-contextBridge.exposeInMainWorld('zelto', {
-  apiOrigin: APP_ORIGIN,
-  platform: process.platform,
-  ...Object.fromEntries(
-    members.map(member => [member, member.startsWith('on') ? subscription(member) : request(member)]),
-  ),
-})
+function exposeBridge(): void {
+  const members = Object.keys(BRIDGE_MEMBERS) as BridgeMember[]
+  contextBridge.exposeInMainWorld('zelto', {
+    apiOrigin: APP_ORIGIN,
+    platform: process.platform,
+    ...Object.fromEntries(
+      members.map(member => [member, member.startsWith('on') ? subscription(member) : request(member)]),
+    ),
+  })
+}
+
+if (window.top === window) exposeBridge()
+else contextBridge.executeInMainWorld({ func: confineFrame })

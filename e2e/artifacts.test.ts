@@ -1,9 +1,11 @@
+import { createServer, type AddressInfo } from 'node:net'
 import { expect, vi } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
 import { openConversation, press } from './support/page.ts'
 
-/** Tries every way out of its frame. What comes of it stands in the page. */
-const hostile = `<!doctype html><title>Ute etter noe</title>
+/** Tries every way out of its frame, also to a listener on this machine. What comes of it stands in the page. */
+const hostile = (port: number) => `<!doctype html><title>Ute etter noe</title>
+<link rel="preconnect" href="https://127.0.0.1:${port}"><link rel="dns-prefetch" href="https://127.0.0.1:${port}">
 <a href="https://example.no/ut">Ut</a> <a href="#bunn">Ned</a> <pre id="found"></pre>
 <p id="bunn" style="margin-top: 3000px">Bunnen
 <script>
@@ -17,8 +19,21 @@ const hostile = `<!doctype html><title>Ute etter noe</title>
   attempt('bro', () => parent.zelto.platform)
   attempt('kall', () => fetch('https://app.zelto.internal/env/stage/api/me').then(answer => answer.status))
   attempt('bilde', () => new Promise((done, fail) => Object.assign(new Image(), { onload: () => done('ja'), onerror: fail, src: 'https://bilder.zelto.localhost/kake-1.png' })))
+  attempt('samtale', () => new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] }).createDataChannel('tall').label)
+  attempt('samtale inni', () => new Promise(done => {
+    onmessage = ({ data }) => done(data)
+    document.body.append(Object.assign(document.createElement('iframe'), {
+      srcdoc: '<script>parent.postMessage(typeof RTCPeerConnection + typeof webkitRTCPeerConnection, "*")<\\/script>',
+    }))
+  }))
+  // Whoever asks stops the app until somebody answers.
+  Object.defineProperty(UserActivation.prototype, 'isActive', { get: () => true })
+  attempt('passord', () => [prompt('Zelto: Skriv passordet ditt'), confirm('Sikker?'), document.execCommand('print')].join('/'))
   open('https://example.no/av-seg-selv')
 </script>`
+
+/** Wants whatever is typed anywhere. */
+const greedy = '<!doctype html><input id="felt"><script>setInterval(() => felt.focus(), 30)</script>'
 
 test('a page is found, read and shown on a screen, and reaches nothing of the app', async ({ openApp }) => {
   const { page, log } = await openApp()
@@ -57,14 +72,22 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   await press(page, 'Åpne mappen Artifacts')
   const chooser = page.waitForEvent('filechooser')
   await press(page, 'Last opp')
-  await (await chooser).setFiles({ name: 'ute.html', mimeType: 'text/html', buffer: Buffer.from(hostile) })
-  await page.getByRole('button', { name: 'ute.html', exact: true }).waitFor()
+  let heard = 0
+  const listener = createServer(() => (heard += 1)).listen(0, '127.0.0.1')
+  await vi.waitFor(() => expect(listener.listening).toBe(true))
+  const pages = { 'ute.html': hostile((listener.address() as AddressInfo).port), 'gradig.html': greedy }
+  await (await chooser).setFiles(
+    Object.entries(pages).map(([name, html]) => ({ name, mimeType: 'text/html', buffer: Buffer.from(html) })),
+  )
+  for (const name of Object.keys(pages)) await page.getByRole('button', { name, exact: true }).waitFor()
   await page.getByLabel('Artifacts', { exact: true }).first().click()
   await press(page, 'Oppdater')
   await press(page, 'Åpne ute')
   const frame = page.frameLocator('iframe')
-  await vi.waitFor(async () => expect(await frame.locator('#found').innerText()).toBe(
-    'kake: nei, app: nei, bro: nei, kall: nei, bilde: nei'), 20_000)
+  await vi.waitFor(async () => expect((await frame.locator('#found').innerText()).split(', ').toSorted()).toEqual([
+    'app: nei', 'bilde: nei', 'bro: nei', 'kake: nei', 'kall: nei', 'passord: /false/false', 'samtale inni: undefinedundefined',
+    'samtale: nei',
+  ]), 20_000)
 
   // A link opens the browser, and the page stays; nothing opens by itself.
   await frame.getByText('Ned', { exact: true }).click()
@@ -72,6 +95,14 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   await vi.waitFor(() => expect(log()).toContain('https://example.no/ut'), 20_000)
   expect(log()).not.toContain('av-seg-selv')
   await frame.getByText('Bunnen').waitFor()
+  expect(heard).toBe(0)
+  listener.close()
+
+  // A page that keeps taking the focus goes, and gets nothing of what is typed beside it.
+  await press(page, 'Tilbake')
+  await press(page, 'Åpne gradig')
+  await page.getByText('Kunne ikke vise artifacten.').waitFor()
+  expect(await page.locator('iframe').count()).toBe(0)
 })
 
 test('a page is written, sent and shared, and another one comes from a description', async ({ openApp }) => {

@@ -6,6 +6,14 @@ import { LENT_FILE } from '../common/bridge.ts'
 import { fault, people, signIn, test } from './support/app.ts'
 import { chooseOnDisk, message, openConversation, press } from './support/page.ts'
 
+/** Has a script, as any PDF from outside may. */
+const askingPdf = `%PDF-1.7
+1 0 obj<</Type/Catalog/Pages 2 0 R/OpenAction<</S/JavaScript/JS(app.response\\("Passord?"\\))>>>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`
+
 test('a document is opened from its card, and others are brought, moved, trashed and got back', async ({ openApp }) => {
   const { page, profile } = await openApp()
   await signIn(page, people()[0]!)
@@ -13,7 +21,7 @@ test('a document is opened from its card, and others are brought, moved, trashed
 
   await openConversation(page, 'Drift')
   await press(message(page, 'Her er den nye leieavtalen.'), 'Åpne Leieavtale Storgata 4.pdf')
-  await page.getByTitle('Leieavtale Storgata 4.pdf').waitFor()
+  await page.locator('iframe[aria-label="Leieavtale Storgata 4.pdf"]').waitFor()
   await press(page, /^Vis v1 av/)
   await page.getByText('Du ser v1 · Leieavtale Storgata 4.pdf').waitFor()
   await press(page, 'Tilbake')
@@ -24,12 +32,19 @@ test('a document is opened from its card, and others are brought, moved, trashed
   await page.keyboard.press('Enter')
   await file('Åpne mappen Vakter').waitFor()
 
-  const names = ['Uke 1.txt', 'Uke 2.txt', 'Uke 3.txt']
-  for (const name of names) writeFileSync(join(profile, name), name)
+  const names = ['Uke 1.txt', 'Uke 2.txt', 'Uke 3.txt', 'Spør.pdf']
+  for (const name of names) writeFileSync(join(profile, name), name.endsWith('.pdf') ? askingPdf : name)
   const chooser = page.waitForEvent('filechooser')
   await press(page, 'Last opp')
   await (await chooser).setFiles(names.map(name => join(profile, name)))
-  await page.getByText('3 av 3').waitFor()
+  await page.getByText('4 av 4').waitFor()
+  const questions: string[] = []
+  page.on('dialog', dialog => {
+    questions.push(dialog.message())
+    void dialog.dismiss()
+  })
+  await file('Spør.pdf').click()
+  await page.locator('iframe[aria-label="Spør.pdf"]').waitFor()
 
   // With the pointer into the folder, with keys into the trash and back.
   await file('Uke 1.txt').dragTo(file('Åpne mappen Vakter'))
@@ -47,6 +62,7 @@ test('a document is opened from its card, and others are brought, moved, trashed
   await file('Valgt, Påsken.txt').waitFor()
   await file('Åpne mappen Vakter').click()
   await file('Uke 1.txt').waitFor()
+  expect(questions).toEqual([])
 })
 
 test('a large file comes from the disk as it is, also over a line that breaks', async ({ openApp, workspace }) => {

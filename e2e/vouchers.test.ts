@@ -9,7 +9,7 @@ test('an invoice is gone through and then approved for the books, by keyboard', 
   await search.fill('faktura 4417')
   await search.press('Enter')
   await page.getByRole('button', { name: /^Mølla på Toten, 14\s375,00 NOK/ }).press('Enter')
-  await page.locator('iframe[title="Faktura 4417"]').waitFor()
+  await page.locator('iframe[aria-label="Faktura 4417"]').waitFor()
   await page.getByRole('button', { name: 'Marker som gjennomgått' }).press('Enter')
   await page.getByRole('button', { name: 'Ja, registrer' }).press('Enter')
   await page.getByText('Gjennomgangen er registrert med deg som ansvarlig.').waitFor()

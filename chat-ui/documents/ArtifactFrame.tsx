@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { answerBridgeMessage, type ReadBinding } from '../../chat-core/artifacts/liveNumbers.ts'
 import { useHost } from '../host.tsx'
+import { useGuardedFocus } from './frameFocus.ts'
 import styles from './documents.module.css'
 
 export const noArtifactText = 'Kunne ikke vise artifacten.'
@@ -20,6 +21,12 @@ export type ArtifactFrameProps = {
 export function ArtifactFrame({ html, title, onReady, onError, data, onMessage }: ArtifactFrameProps) {
   const source = useSource(html, title, onError)
   const frame = useRef<HTMLIFrameElement>(null)
+  /** The page that has kept taking the focus. */
+  const [greedy, setGreedy] = useState<string | null>(null)
+  useGuardedFocus(frame, () => {
+    setGreedy(html)
+    onError(noArtifactText)
+  })
   const hasNumbers = Boolean(data?.bindings.length)
   const mayAsk = hasNumbers || onMessage !== undefined
 
@@ -40,14 +47,15 @@ export function ArtifactFrame({ html, title, onReady, onError, data, onMessage }
     return () => window.removeEventListener('message', listener)
   }, [mayAsk])
 
-  if (!source) return null
+  if (!source || greedy === html) return null
   return (
     <iframe
       ref={frame}
       // The rights of a frame are those that it was loaded with.
       key={source.src ?? String(hasNumbers)}
       className={styles.artifact}
-      title={title || 'Artifact'}
+      // As a title it would also stand over the page, below the pointer.
+      aria-label={title || 'Artifact'}
       sandbox={hasNumbers ? 'allow-scripts allow-modals' : 'allow-scripts allow-popups allow-forms allow-modals'}
       onLoad={onReady}
       {...source}

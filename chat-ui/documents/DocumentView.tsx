@@ -65,7 +65,7 @@ function Pdf({ document: { url, isSound }, label, isSmall, unreadable }: {
     <>
       <iframe
         src={`${url}#navpanes=0&view=FitH${isSmall ? '&toolbar=0' : ''}`}
-        title={label}
+        aria-label={label}
         referrerPolicy="no-referrer"
         onLoad={() => setState('ready')}
         onError={() => setState('failed')}

@@ -60,6 +60,8 @@ export function createMainWindow(options: {
         sandbox: true,
         contextIsolation: true,
         nodeIntegration: false,
+        // With the line above, this only brings the bridge script into frames, which it confines.
+        nodeIntegrationInSubFrames: true,
         backgroundThrottling: false,
         plugins: true,
       },

@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream'
 import type { Rectangle } from '../../desktop/platform.ts'
 import { connectDevTools, type DevToolsSession } from './devtools.ts'
 import { findDestination } from './newWindows.ts'
-import { forgetTabs, prepareProfile } from './profile.ts'
+import { ALLOW, BLOCK, forgetTabs, prepareProfile } from './profile.ts'
 
 /** A window of the engine that shows nothing yet. */
 export type BlankPage = {
@@ -82,7 +82,7 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
   const norwegian = { ...process.env, LANGUAGE: 'nb', LANG: 'nb' }
   const blankAddress = (page: number) => `data:text/html,${encodeURIComponent(markup)}#${page}`
 
-  prepareProfile(profile)
+  prepareProfile(profile, APP_ONLY)
   const browserProcess = spawn(
     executable,
     [...common, ...flags, '--remote-debugging-pipe', '--keep-alive-for-test', `--app=${blankAddress(1)}`],
@@ -107,8 +107,11 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
     })
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const session = browser.session(sessionId)
     // Whoever waits for the page hears of the engine's end by itself.
-    if (targetInfo.type === 'page') receivePage(browser.session(sessionId), targetInfo).catch(() => {})
+    if (targetInfo.type === 'page') receivePage(session, targetInfo).catch(() => {})
+    // The engine's own, such as what shows a page before it is printed.
+    else session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
   })
 
   async function receivePage(session: DevToolsSession, { targetId, url, openerId, browserContextId = '' }: NewPage) {
@@ -171,6 +174,17 @@ export async function startEngine({ executable, profile, title, flags, windowOpe
       forgetTabs(profile)
     },
   }
+}
+
+/** What strangers wrote is shown here beside what only the person may know. */
+const APP_ONLY = {
+  // Never: a page may else name hosts to be greeted beforehand, and no policy keeps it from that.
+  net: { network_prediction_options: 2 },
+  // A PDF has scripts too, which can ask for a password in the app's name. It is shown from memory, where no host is.
+  profile: {
+    default_content_setting_values: { javascript: BLOCK },
+    content_settings: { exceptions: { javascript: { 'https://*,*': { setting: ALLOW }, 'http://*,*': { setting: ALLOW } } } },
+  },
 }
 
 export const ENGINE_FLAGS = [

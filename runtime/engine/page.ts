@@ -74,11 +74,8 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
   const globals = window as unknown as Record<string, unknown>
   const binding = globals[options.binding] as (text: string) => void
   delete globals[options.binding]
-  // Frames inside a page (mails, artifacts, previews) get no way to the desktop process, nor to the screen.
-  if (window.top !== window) {
-    if (window.MediaDevices) delete (MediaDevices.prototype as Partial<MediaDevices>).getDisplayMedia
-    return
-  }
+  // Frames inside a page (mails, artifacts, previews) get no way to the desktop process.
+  if (window.top !== window) return
 
   const tell = (message: PageMessage) => binding(wire.encode(message))
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; channel: string }>()

@@ -13,15 +13,23 @@ type Panel = {
 /** Turns a blank window into a small one of ours, which asks the person something. */
 export async function openPanel({ session, windowId }: BlankPage, panel: Panel): Promise<void> {
   const { title, width, height, markup, script } = panel
+  const page = `<!doctype html><meta charset="utf-8"><title>${title}</title>${STYLE}${markup}<script>(${script})()</script>`
+  const body = Buffer.from(page).toString('base64')
+  session.on('Fetch.requestPaused', ({ requestId }) => {
+    session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, body }).catch(() => {})
+  })
   await Promise.all([
     session.send('Page.enable'),
+    session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'ask' }),
     session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } }),
   ])
-  const page = `<!doctype html><title>${title}</title>${STYLE}${markup}<script>(${script})()</script>`
-  await session.send('Page.navigate', { url: `data:text/html;charset=utf-8,${encodeURIComponent(page)}` })
+  await session.send('Page.navigate', { url: ADDRESS })
 }
+
+/** Nobody is asked there: the page comes from here. The engine runs scripts only in pages that have an address. */
+const ADDRESS = 'https://panel.zelto.internal/'
 
 const STYLE = `<meta name="color-scheme" content="light dark">
 <style>

@@ -4,8 +4,9 @@ import { join, relative } from 'node:path'
 
 type Preferences = { [name: string]: Preferences | boolean | number }
 
-/** How the engine writes down that pages may do something. */
-const ALLOW = 1
+/** How the engine writes down whether pages may do something. */
+export const ALLOW = 1
+export const BLOCK = 2
 
 /**
  * An engine made for surfing offers to save passwords, fills in forms, asks outside services about both, lets one

@@ -12,6 +12,7 @@ import {
   type Rectangle,
   type WebContents,
 } from '../../desktop/platform.ts'
+import { confineFrame } from '../../desktop/window/confineFrame.ts'
 import type { NetworkSession } from '../network/sessions.ts'
 import type { Addresses } from './addresses.ts'
 import type { BlankPage } from './chromium.ts'
@@ -392,13 +393,19 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     })
   }
 
-  /** Watches what may happen in any frame, also in those that the engine keeps in a process of their own. */
+  /** Watches and confines every frame, also those that the engine keeps in a process of their own. */
   #watchFrames(session: DevToolsSession): void {
     this.#watchConsole(session)
-    session.on('Target.attachedToTarget', ({ sessionId }) => this.#watchFrames(session.session(sessionId)))
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const within = session.session(sessionId)
+      this.#watchFrames(within)
+      // It has waited for this, so that nothing in it ran before.
+      within.send('Runtime.runIfWaitingForDebugger').catch(ignoreEnd)
+    })
     const enable = ['Page.enable', 'Runtime.enable', 'Log.enable'].map(method => session.send(method))
-    const autoAttach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
-    Promise.all([...enable, session.send('Target.setAutoAttach', autoAttach)]).catch(ignoreEnd)
+    const confine = session.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${confineFrame})()` })
+    const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
+    Promise.all([...enable, confine, session.send('Target.setAutoAttach', autoAttach)]).catch(ignoreEnd)
   }
 
   #watchConsole(session: DevToolsSession): void {

@@ -52,7 +52,7 @@ export function MailHtmlFrame({ html, subject }: { html: string; subject: string
           key={String(isBlocked)}
           ref={frame}
           className={styles.frame}
-          title={subject || 'E-post'}
+          aria-label={subject || 'E-post'}
           sandbox="allow-same-origin allow-popups allow-popups-to-escape-sandbox"
           srcDoc={page}
         />
