@@ -129,8 +129,9 @@ test('a forward whose answer gets lost arrives once, however often it is tried',
   workspace.faults.add({ path: '/messages', method: 'GET', status: 503, times: 1 })
   expect([await forward(), shown()]).toEqual([null, ['Kunne ikke videresende meldingen']])
   expect([await forward(), await arrived()]).toEqual([target, 2])
-  // Whoever means it may send it again.
-  expect([await forward(), await arrived()]).toEqual([target, 3])
+  // Whoever means it may send it again, but not by pressing twice.
+  await Promise.all([forward(), forward()])
+  expect(await arrived()).toBe(3)
 })
 
 test('attachments are archived one by one, and the sum is told', async () => {
