@@ -11,19 +11,41 @@ export const textOf = (value: unknown): string => (typeof value === 'string' ? v
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 
+/** Reads JSON that others wrote, without its nulls. */
+export const readJson = (text: string): unknown => withoutNulls(JSON.parse(text))
+
+/**
+ * Null means that something is missing, so it is read as missing. The field's name stays: laid over an older record, it
+ * still clears the value there. Among records a null is no record; lists of numbers and texts keep theirs. Changes what it
+ * is given, which nobody else may have yet.
+ */
+export function withoutNulls(value: unknown): unknown {
+  if (Array.isArray(value)) return (value.some(isRecord) ? value.filter(item => item !== null) : value).map(withoutNulls)
+  if (!isRecord(value)) return value
+  const record = value as Record<string, unknown>
+  for (const name of Object.keys(record)) {
+    if (record[name] === null) record[name] = undefined
+    else if (!isHandedOn(record, name)) record[name] = withoutNulls(record[name])
+  }
+  return record
+}
+
+/** The buttons of a message's card send the server what it has written there itself. */
+const isHandedOn = (record: Readonly<Record<string, unknown>>, name: string) => name === 'card' && 'message_seq' in record
+
 /** Sorts texts by their characters, as times and ids are sorted. What is missing comes first. */
 export const compareTexts = (a: string | null | undefined, b: string | null | undefined): number =>
   (a ?? '') < (b ?? '') ? -1 : Number((a ?? '') > (b ?? ''))
 
-/** Whether two answers of the server say the same. */
+/** Whether two answers of the server say the same. A field without a value is a missing one. */
 export function sameValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false
+  if (Array.isArray(a) && a.length !== (b as unknown[]).length) return false
   const left = a as Record<string, unknown>
   const right = b as Record<string, unknown>
-  const keys = Object.keys(left)
-  return keys.length === Object.keys(right).length
-    && keys.every(key => Object.hasOwn(right, key) && sameValue(left[key], right[key]))
+  return Object.keys(left).every(key => sameValue(left[key], Object.hasOwn(right, key) ? right[key] : undefined))
+    && Object.keys(right).every(key => Object.hasOwn(left, key) || right[key] === undefined)
 }
 
 /** Whether two lists hold the very same objects in the same order. */

@@ -66,7 +66,7 @@ export async function pauseCsAiPolicy(
   company: string,
   keyFor: (policy: CsAiPolicy) => string,
 ): Promise<void> {
-  const answer = await inCompany(client, company).get('/api/cs-ai/policy', { query: { company } })
+  const answer = await inCompany(client, company).get('/api/cs-ai/policy', { query: { company }, asReceived: true })
   if (!isRecord(answer) || answer.ok !== true || !isRecord(answer.policy)) {
     throw new Error('Kunne ikke lese gjeldende regler.')
   }

@@ -1,5 +1,5 @@
 /** What an answer has to bring before anybody believes it: a gateway or a half-dead server says 200 to anything. */
-import { isRecord } from '../values.ts'
+import { isRecord, textOf } from '../values.ts'
 import { ZeltoHttpError } from './client.ts'
 import type { Conversation, Message, Wire } from './types.ts'
 
@@ -18,3 +18,20 @@ export const isConversation = (value: unknown): value is Wire<Conversation> =>
 
 export const isMessage = (value: unknown): value is Wire<Message> =>
   isRecord(value) && Number.isSafeInteger(value.message_seq) && typeof value.sender_email === 'string'
+
+/** The row with what its type calls always there, also when the server, or the page's database, has left that out. */
+export function fillConversation<Row extends Pick<Conversation, 'draft' | 'participants'>>(row: Row): Row {
+  const { draft, participants } = row
+  return {
+    ...row,
+    ...(draft && typeof draft.text !== 'string' && { draft: null }),
+    ...(participants && { participants: participants.filter(one => typeof one?.member_email === 'string') }),
+  }
+}
+
+/** The same for a message. */
+export const fillMessage = <Stored extends Pick<Message, 'body' | 'created_at'>>(message: Stored): Stored => ({
+  ...message,
+  body: textOf(message.body),
+  created_at: textOf(message.created_at),
+})

@@ -46,7 +46,7 @@ export async function stopCast(client: ApiClient, deviceId: string): Promise<voi
 
 /** The company's figures behind one name, such as "owner.sales". */
 export const readOwnerBinding = (client: ApiClient, company: string, binding: string): Promise<unknown> =>
-  client.post('/api/commerce-analytics/owner/binding', { client: company, binding })
+  client.post('/api/commerce-analytics/owner/binding', { client: company, binding }, { asReceived: true })
 
 /** A kind of page that can be asked for. */
 export type PageRecipe = { id: string; label: string }
@@ -98,6 +98,7 @@ export async function generateArtifactPage(client: ApiClient, company: string, o
   const answer = await client.post('/backend/api/zelto-artifacts/ai/generate', order, {
     query: { client: company },
     timeoutMs: WRITING_TIMEOUT_MS,
+    asReceived: true,
   })
   const proposal = isRecord(answer) && isRecord(answer.proposal) ? answer.proposal : {}
   if (!proposal.document) throw new Error('Modellen leverte ingen side.')

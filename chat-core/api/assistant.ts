@@ -53,7 +53,8 @@ export async function streamAssistantPrompt(
     if (isEvent(event)) onEvent(event)
   }
   try {
-    await postNdjsonStream(client.url(path), client.headers(), body, take, { signal, fetcher: client.fetcher })
+    const options = { signal, fetcher: client.fetcher, asReceived: true }
+    await postNdjsonStream(client.url(path), client.headers(), body, take, options)
   } catch (error) {
     if (error instanceof StreamError && error.status === 401) client.onUnauthorized?.({ path, reason: '' })
     throw error
@@ -125,7 +126,7 @@ export async function getAssistantConversation(
   company: string,
   id: string,
 ): Promise<AssistantConversation> {
-  const answer = await client.forCompany(company).get(conversationPath(id), { query: { client: company } })
+  const answer = await client.forCompany(company).get(conversationPath(id), { query: { client: company }, asReceived: true })
   if (!isStored(answer)) throw emptyAnswer('conversation')
   return readConversation(answer)
 }
@@ -166,7 +167,7 @@ export async function pressAssistantOperation(
   action: 'run' | 'reject',
 ): Promise<OperationAnswer> {
   const url = `${path}/operations/${encodeURIComponent(id)}/${action}`
-  const answer = await client.forCompany(company).post(url, {}, { timeoutMs: actionMs })
+  const answer = await client.forCompany(company).post(url, {}, { timeoutMs: actionMs, asReceived: true })
   return recordOf(answer)
 }
 

@@ -194,7 +194,7 @@ const patient = { timeoutMs: 120_000 }
 function of(client: ApiClient, ref: ConversationRef) {
   const { company, id: channel } = parseRef(ref, client.company)
   const id = encodeURIComponent(channel)
-  const options: RequestOptions = { query: { company } }
+  const options: RequestOptions = { query: { company }, asReceived: true }
   return {
     call: client.forCompany(company),
     id,

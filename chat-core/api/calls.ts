@@ -1,5 +1,5 @@
 /** Calls: a meeting room, and colleagues who are rung to come there. */
-import { isRecord } from '../values.ts'
+import { isRecord, textOf } from '../values.ts'
 import { listIn } from './answers.ts'
 import type { ApiClient } from './client.ts'
 import { readJoin, type MeetingJoin } from './meetings.ts'
@@ -42,7 +42,9 @@ const secondsIn = (answer: unknown) =>
 /** What rings for me, in all my companies. `ringSeconds` is 0 when the server doesn't say how long a call rings. */
 export async function fetchIncomingCalls(client: ApiClient): Promise<{ calls: CallRow[]; ringSeconds: number }> {
   const answer = await client.get(`${CALLS}/incoming`)
-  return { calls: listIn(answer, 'calls', isCall), ringSeconds: secondsIn(answer) }
+  const calls = listIn(answer, 'calls', isCall).map(call =>
+    ({ ...call, caller_name: textOf(call.caller_name), title: textOf(call.title) }))
+  return { calls, ringSeconds: secondsIn(answer) }
 }
 
 export const callEventsPath = `${CALLS}/events`

@@ -1,3 +1,4 @@
+import { withoutNulls } from '../values.ts'
 import type { ApiClient } from './client.ts'
 import type { Conversation } from './types.ts'
 
@@ -13,7 +14,7 @@ export async function getManifest(
     raw: true,
   })
   if (response.status === 304) return 'unchanged'
-  return { manifest: await response.json(), etag: response.headers.get('etag') ?? '' }
+  return { manifest: withoutNulls(await response.json()), etag: response.headers.get('etag') ?? '' }
 }
 
 /** A page that the company's server describes. */

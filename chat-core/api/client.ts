@@ -1,6 +1,7 @@
 import { accountId } from '../../common/account.ts'
 import { FORWARDED_LOCATION, SERVER_UNREACHABLE } from '../../common/bridge.ts'
 import type { Again } from '../flights.ts'
+import { readJson } from '../values.ts'
 import { isGateExempt, pageGate, type RateLimitGate } from './rateLimit.ts'
 import { pageServerClock, type ServerClock } from './serverClock.ts'
 import { noSpans, routeTemplate, SPAN_UPLOAD_PATH, type Spans } from './telemetry.ts'
@@ -19,6 +20,8 @@ export type RequestOptions = {
   timeoutMs?: number
   /** Answers the response itself. */
   raw?: boolean
+  /** The answer, or a part of it, is sent back or handed on, and keeps its nulls for that. */
+  asReceived?: boolean
   /** Of a form, a blob or bytes. */
   onProgress?: UploadProgress
   /** Measures this call even when it isn't in the sample. */
@@ -200,7 +203,7 @@ export class ApiClient {
       if (!response.ok && response.status !== 304) throw new ZeltoHttpError(statusOf(response), response.statusText)
       return response
     }
-    const body = parseBody(await readText(response))
+    const body = parseBody(await readText(response), options.asReceived ? JSON.parse : readJson)
     this.report(response, path, body)
     // A login page or a network's welcome page says 200 too. Taken for an answer, it would lose what was sent.
     if (response.ok && isWebPage(response)) throw new ZeltoHttpError(0, 'a web page came in place of an answer')
@@ -356,10 +359,10 @@ export async function unlessSilent<T>(read: Promise<T>): Promise<T> {
   return Promise.race([read, silence]).finally(() => clearTimeout(timer))
 }
 
-function parseBody(text: string): unknown {
+function parseBody(text: string, parse: (text: string) => unknown): unknown {
   if (!text) return null
   try {
-    return JSON.parse(text)
+    return parse(text)
   } catch {
     return { error: text.slice(0, 200) }
   }

@@ -1,6 +1,7 @@
 /** Reading what the server pushes: one JSON value a line, for as long as the connection holds. */
 import { systemClock, type Clock } from '../clock.ts'
-import type { ApiClient } from './client.ts'
+import { readJson } from '../values.ts'
+import type { ApiClient, RequestOptions } from './client.ts'
 import { defaultTransport, type Transport } from './transport.ts'
 
 export type MakeXhr = () => XMLHttpRequest
@@ -86,13 +87,15 @@ export class StreamError extends Error {
   }
 }
 
+type StreamOptions = Pick<RequestOptions, 'signal' | 'asReceived'> & { makeXhr?: MakeXhr; fetcher?: Transport | null }
+
 /** Posts a JSON body and hands on each value of the streamed answer. Resolves when the answer ends. */
 export async function postNdjsonStream(
   url: string,
   headers: Readonly<Record<string, string>>,
   body: unknown,
   onEvent: (event: unknown) => void,
-  { signal, makeXhr, fetcher }: { signal?: AbortSignal; makeXhr?: MakeXhr; fetcher?: Transport | null } = {},
+  { signal, asReceived, makeXhr, fetcher }: StreamOptions = {},
 ): Promise<void> {
   const init: XhrInit & RequestInit = {
     method: 'POST',
@@ -101,7 +104,7 @@ export async function postNdjsonStream(
     signal,
     credentials: credentialsFor(headers),
   }
-  const lines = splitLines(line => deliver(text => onEvent(JSON.parse(text)), line))
+  const lines = splitLines(line => deliver(text => onEvent(asReceived ? JSON.parse(text) : readJson(text)), line))
   if (canStreamWithFetch(fetcher)) {
     const response = await (fetcher ?? defaultTransport)(url, init)
     if (!response.ok) throw new StreamError(`svarte ${response.status}`, response.status, 'fetch')

@@ -9,7 +9,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { isOwnPersonalSpace } from '../drive/spaces.ts'
 import { runWithConcurrency } from '../flights.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
-import { isRecord, keepSame } from '../values.ts'
+import { isRecord, keepSame, withoutNulls } from '../values.ts'
 import { isArtifactFile } from './files.ts'
 import { sortArtifactItems, sortLibrarySources } from './items.ts'
 import { isArtifactsFolder, LIBRARY_FOLDER } from './library/rules.ts'
@@ -169,7 +169,7 @@ function keepKnown(old: Listing, next: Listing): Listing {
 }
 
 async function loadCachedListing(cache: ChatCache, session: Session | null): Promise<Listing | null> {
-  const saved = await cache.chatCacheFor(session)?.get(CACHE_KEY)
+  const saved = withoutNulls(await cache.chatCacheFor(session)?.get(CACHE_KEY))
   if (!isRecord(saved) || saved.v !== 1) return null
   const { sources, folders, items } = saved
   return [sources, folders, items].every(Array.isArray) ? ({ sources, folders, items } as Listing) : null

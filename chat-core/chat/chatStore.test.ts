@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
+import { createTransport } from '../../workspace-server/testing/transport.ts'
 import { memorySessionStorage } from '../api/accounts.ts'
 import { postPinMessage } from '../api/teamChat.ts'
+import type { Transport } from '../api/transport.ts'
+import type { Conversation } from '../api/types.ts'
 import { createChatCache } from '../storage/chatCache.ts'
+import { sameValue } from '../values.ts'
 import { createChatStore } from './chatStore.ts'
 import { findRow } from './rows.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
@@ -81,4 +85,41 @@ test('an answer without news changes nothing that a screen draws', async () => {
   const before = ingrid.getState()
   await poll()
   expect(ingrid.getState()).toBe(before)
+})
+
+test('null is read as missing, in what the server answers and in what the device has kept of it', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const transport = createTransport(office.workspace, INGRID)
+  const needed = ['conversation_id', 'message_seq', 'sender_email']
+  const emptied = (record: object) =>
+    Object.fromEntries(Object.entries(record).map(([name, value]) => [name, needed.includes(name) ? value : null]))
+  const emptyLast = (list: object[]) => [...list.slice(0, -1), ...list.slice(-1).map(emptied)]
+  /** The last conversation, and the last message of every page, have a null in all the rest. */
+  const fetch: Transport = async (url, init) => {
+    const answer = await transport(url, init)
+    if (init.method !== 'GET' || !/\/(conversations|messages)$/.test(new URL(url).pathname)) return answer
+    const { conversations = [], messages = [], ...rest } = await answer.json()
+    return Response.json({
+      ...rest,
+      conversations: emptyLast(conversations),
+      messages: emptyLast(messages),
+    })
+  }
+  const first = await office.signIn(INGRID, { cache, fetch })
+  const ref = directWith(first, JONAS)
+  await first.getState().openConversation(ref)
+  const nothing = { title: undefined, draft: undefined, participants: undefined }
+  const isEmptied = (row: Conversation) => !row.kind && !row.partial
+  expect(first.getState().conversations.find(isEmptied)).toMatchObject(nothing)
+  expect(first.getState().thread!.messages.at(-1)).toMatchObject({ body: '', created_at: '', attachments: undefined })
+  await eventually(async () => expect(await cache.loadThreadCache(first.getState().session, ref)).not.toBeNull())
+  const { conversations, thread } = first.getState()
+  first.getState().close()
+
+  const wire = createWire(office.workspace, INGRID)
+  wire.isDown = true
+  const second = await office.signIn(INGRID, { cache, fetch: wire.fetch })
+  await second.getState().openConversation(ref)
+  expect(sameValue(second.getState().thread!.messages, thread!.messages)).toBe(true)
+  expect(second.getState().conversations.find(isEmptied)).toMatchObject({ conversation_id: conversations.find(isEmptied)!.conversation_id })
 })

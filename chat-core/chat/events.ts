@@ -1,8 +1,9 @@
-import { isMessage } from '../api/answers.ts'
+import { fillMessage, isMessage } from '../api/answers.ts'
 import type { ApiClient } from '../api/client.ts'
 import { runEventStream } from '../api/ndjson.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { ConversationRef, Message, Reaction, Wire } from '../api/types.ts'
+import { readJson } from '../values.ts'
 import type { Lists } from './lists.ts'
 import { findMessage, mergeMessages } from './merging.ts'
 import type { Outbox } from './outbox.ts'
@@ -132,7 +133,7 @@ export function createEvents(
       return true
     }
     const decrypt = (message: Wire<Message>) =>
-      core.keys().decryptMessages(ref, [{ ...message, conversation_id: ref }])[0]!
+      core.keys().decryptMessages(ref, [{ ...fillMessage(message), conversation_id: ref }])[0]!
     const reduce = (thread: Thread) => reduceThreadEvent(thread, event, { me, now: clock.now(), decrypt })
     const changed = reduce(open)
     if (changed) messages.remember(thread => reduce(thread) ?? thread)
@@ -213,7 +214,7 @@ function subscribeChatEvents(core: ChatCore, client: ApiClient, handlers: EventH
   return runEventStream(client, url, {
     onOpen: () => handlers.onStatus(true),
     onClose: () => handlers.onStatus(false),
-    onLine: line => dispatchStreamEvent(JSON.parse(line) as ChatEvent, handlers),
+    onLine: line => dispatchStreamEvent(readJson(line) as ChatEvent, handlers),
   }, core)
 }
 

@@ -1,5 +1,5 @@
 /** How conversation rows are taken in: from a company's list, from a single fetch and from the inbox summary. */
-import { isConversation } from '../api/answers.ts'
+import { fillConversation, isConversation } from '../api/answers.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary, Wire } from '../api/types.ts'
@@ -11,7 +11,7 @@ export const DIRECT = 'direct'
 
 /** A row as the server sent it, under its ref and with its company's name. */
 export function asRow(row: Wire<Conversation>, ref: ConversationRef, companies: readonly Company[]): Conversation {
-  const { company_name: name, partial: _, ...rest } = row
+  const { company_name: name, partial: _, ...rest } = fillConversation(row)
   const { company: slug } = parseRef(ref)
   return {
     ...rest,

@@ -1,4 +1,4 @@
-import { isMessage, listIn } from '../api/answers.ts'
+import { fillMessage, isMessage, listIn } from '../api/answers.ts'
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { listMessages, type PageOptions } from '../api/teamChat.ts'
 import type { ConversationRef, Message, MessagePage, PendingMessage, ReadMark, Wire } from '../api/types.ts'
@@ -69,7 +69,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
       const { message_seq: seq, sender_email: sender, created_at: at } = message
       keys.recordOwn(ref, seq, { text: own.body, mentions: own.envelope?.mentions, sender, at })
     }
-    return keys.decryptMessages(ref, incoming.map(message => ({ ...message, conversation_id: ref })))
+    return keys.decryptMessages(ref, incoming.map(message => ({ ...fillMessage(message), conversation_id: ref })))
   }
 
   /** Somebody who reads further back must not lose the messages there. */

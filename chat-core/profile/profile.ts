@@ -40,7 +40,7 @@ export function createProfile(): Profile {
 
   const updateProfile: Profile['updateProfile'] = (client, change) =>
     inOrder(client, async () => {
-      const answer = await client.put<ProfileAnswer>(PATH, { profile: change(await readProfile(client)) })
+      const answer = await client.put<ProfileAnswer>(PATH, { profile: change(await readProfile(client)) }, { asReceived: true })
       if (!isRecord(answer?.profile)) throw new Error('Profilen kunne ikke lagres.')
       return answer.profile
     })
@@ -69,7 +69,7 @@ export function createProfile(): Profile {
 type ProfileAnswer = { profile?: unknown } | null
 
 async function readProfile(client: ApiClient): Promise<ProfileRecord> {
-  const answer = await client.get<ProfileAnswer>(PATH)
+  const answer = await client.get<ProfileAnswer>(PATH, { asReceived: true })
   return isRecord(answer?.profile) ? answer.profile : {}
 }
 

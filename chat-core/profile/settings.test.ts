@@ -120,7 +120,7 @@ test('a new conversation starts as the person wants, but a secure one untouched'
     await chat.getState().refreshConversations()
     return chat.getState().conversations.find(row => row.conversation_id.endsWith(answer.conversation!.conversation_id))!
   }
-  expect(await create('For tidlig')).toMatchObject({ nuvra_read: false, translate_to: null })
+  expect(await create('For tidlig')).toMatchObject({ nuvra_read: false, translate_to: undefined })
 
   await preferences.getState().load()
   await preferences.getState().setNuvra({ canReadDefault: true, suggestions: 'manual' })
@@ -129,7 +129,7 @@ test('a new conversation starts as the person wants, but a secure one untouched'
   expect(open).toMatchObject({ nuvra_read: true, nuvra_suggest: 'manual', translate_to: 'en' })
   expect(nuvraSettings.getState().settings[open.conversation_id]).toEqual({ nuvraRead: true, nuvraSuggest: 'manual' })
   expect(translations.getState().settings[open.conversation_id]).toEqual({ translateTo: 'en', translateSendTo: null })
-  expect(await create('Hemmelig', 'secure')).toMatchObject({ nuvra_read: false, translate_to: null })
+  expect(await create('Hemmelig', 'secure')).toMatchObject({ nuvra_read: false, translate_to: undefined })
 
   const { nuvra } = preferences.getState()
   const differing = conversationsDifferingFromDefaults(chat.getState().conversations, {}, nuvra).map(row => row.title)

@@ -1,7 +1,9 @@
 import { accountId } from '../../common/account.ts'
+import { fillConversation, fillMessage } from '../api/answers.ts'
 import type { Company, Conversation, ConversationRef, Message, PendingMessage, Session } from '../api/types.ts'
 import { redactSecureConversation, stripSecureMessage } from '../secure/conversations.ts'
 import { noSecureEngine, type SecureEngine } from '../secure/engine.ts'
+import { withoutNulls } from '../values.ts'
 import { createMailPages, type MailPages } from './mailPages.ts'
 import { NamespacedStore, type KeyValueStorage } from './namespacedStore.ts'
 
@@ -120,9 +122,9 @@ export function createChatCache(
     saveMailPage,
 
     async loadSnapshot(session) {
-      const snapshot = (await chatCacheFor(session)?.get('snapshot')) as ChatSnapshot | null | undefined
+      const snapshot = withoutNulls(await chatCacheFor(session)?.get('snapshot')) as ChatSnapshot | null | undefined
       if (!Array.isArray(snapshot?.conversations)) return null
-      return { ...snapshot, conversations: snapshot.conversations.map(redactRow) }
+      return { ...snapshot, conversations: snapshot.conversations.map(row => redactRow(fillConversation(row))) }
     },
     async saveSnapshot(session, companies, conversations) {
       await chatCacheFor(session)?.set('snapshot', {
@@ -137,7 +139,7 @@ export function createChatCache(
       const messages = await store?.get(`thread:${ref}`)
       if (!Array.isArray(messages)) return null
       void store?.touch(`thread:${ref}`)
-      return (messages as Message[]).map(stripSecureMessage)
+      return (withoutNulls(messages) as Message[]).map(message => stripSecureMessage(fillMessage(message)))
     },
     async saveThreadCache(session, ref, messages) {
       const store = chatCacheFor(session)

@@ -1,4 +1,5 @@
 import type { Session } from '../api/types.ts'
+import { readJson } from '../values.ts'
 import type { KeyValueStorage } from './namespacedStore.ts'
 
 /** The first page of mail of each folder, as it was last seen. */
@@ -18,7 +19,7 @@ export function createMailPages(storage: KeyValueStorage | null) {
   return {
     /** `place` names the mailbox and the folder. */
     loadMailPage: (session: Session | null, place: string): Promise<unknown> =>
-      inOrder(async db => JSON.parse((await db.get(prefixOf(session) + place)) ?? 'null') as unknown),
+      inOrder(async db => readJson((await db.get(prefixOf(session) + place)) ?? 'null')),
 
     async saveMailPage(session: Session | null, place: string, page: unknown): Promise<void> {
       await inOrder(db => db.set(prefixOf(session) + place, JSON.stringify(page)))

@@ -35,14 +35,16 @@ export function Meetings() {
     <>
       {inMeeting && <Wall><MeetingOverlay /></Wall>}
       <div className={styles.notices}>
-        <RecordingBar />
-        <IncomingCalls />
-        <StartingCall />
+        <Wall around={aroundCrash}><RecordingBar /></Wall>
+        <Wall around={aroundCrash}><IncomingCalls /></Wall>
+        <Wall around={aroundCrash}><StartingCall /></Wall>
       </div>
       <Ringback />
     </>
   )
 }
+
+const aroundCrash = (crash: ReactNode) => <div className={styles.crash}>{crash}</div>
 
 /** Stands above the app while the meeting goes on in a window of its own. */
 export function MeetingElsewhere() {

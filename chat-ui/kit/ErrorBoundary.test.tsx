@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('the crash screen reports each crash, outlives a failing report, and tries again', async () => {
+test('the crash screen reports each crash, outlives a failing report, and tries again, the second time without copies', async () => {
   let broken = true
   const Screen = () => {
     if (broken) throw new Error('no such conversation')
@@ -24,12 +24,13 @@ test('the crash screen reports each crash, outlives a failing report, and tries 
   })
   const place = document.createElement('div')
   const root = createRoot(place)
-  const tryAgain = () => act(() => place.querySelector('button')!.click())
-  await act(() => root.render(<ErrorBoundary onError={report}><Screen /></ErrorBoundary>))
+  const tryAgain = () => act(async () => place.querySelector('button')!.click())
+  const forgetCopies = vi.fn(async () => void (broken = false))
+  await act(() => root.render(<ErrorBoundary onError={report} forgetCopies={forgetCopies}><Screen /></ErrorBoundary>))
   expect(place.textContent).toContain('Noe gikk galt')
   await tryAgain()
   expect(report).toHaveBeenCalledTimes(2)
-  broken = false
+  expect(forgetCopies).not.toHaveBeenCalled()
   await tryAgain()
   expect(place.textContent).toBe('Samtalen')
   await act(() => root.unmount())
