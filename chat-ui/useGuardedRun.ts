@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { errorText } from '../chat-core/api/errorText.ts'
 import { sameAccount } from '../chat-core/chat/accountChange.ts'
 import { useStores } from './stores.tsx'
 
@@ -33,7 +34,7 @@ export function useGuardedRun(failed: string): GuardedRun {
         const status = await work(sameAccount(chat.getState))
         setState({ ...quiet, status: status || '' })
       } catch (failure) {
-        setState({ ...quiet, error: (failure as Error).message || failed })
+        setState({ ...quiet, error: errorText(failure, failed) })
       } finally {
         isRunning.current = false
       }

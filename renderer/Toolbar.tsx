@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../chat-core/api/errorText.ts'
 import { buildConversationLink } from '../chat-core/api/refs.ts'
 import { artifactShareUrl } from '../chat-core/artifacts/links.ts'
 import { shownArtifact } from '../chat-core/artifacts/showing.ts'
@@ -61,7 +62,7 @@ export function Toolbar() {
     try {
       showNotice((await act(stores)) ?? '')
     } catch (failure) {
-      showNotice(failure instanceof Error ? failure.message : String(failure))
+      showNotice(errorText(failure, 'Det gikk ikke. Prøv igjen.'))
     } finally {
       setRunning(null)
     }

@@ -1,4 +1,5 @@
 /** Tells the person, through the desktop, what is new in all their accounts, and does what they choose there. */
+import { errorText } from '../chat-core/api/errorText.ts'
 import { accountId } from '../common/account.ts'
 import type { DesktopBridge } from '../common/bridge.ts'
 import type { NotificationAction, NotificationPayload } from '../common/records.ts'
@@ -213,7 +214,7 @@ export function createActionRunner({ chat, actions, openUrl, onError }: {
       const { url } = await actions.handleNotificationAction(data, action, text, id)
       if (url) openUrl(url)
     } catch (error) {
-      onError((error instanceof Error && error.message) || 'Kunne ikke behandle varselet')
+      onError(errorText(error, 'Kunne ikke behandle varselet'))
     }
   }
 }
@@ -229,4 +230,4 @@ function accountsKnown(chat: ChatStore): Promise<void> {
   })
 }
 
-const reasonOf = (error: unknown) => (error instanceof Error && error.message) || 'tilkobling feilet'
+const reasonOf = (error: unknown) => errorText(error, 'tilkobling feilet')

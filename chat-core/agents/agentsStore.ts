@@ -5,6 +5,7 @@ import {
 } from '../api/agents.ts'
 import { emptyAnswer } from '../api/answers.ts'
 import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -190,6 +191,6 @@ const maybeCreatedText = 'Fikk ikke svar fra serveren. Agenten kan være laget l
 
 /** What the server says itself. Without an answer, or without agents, there is nothing to read. */
 function failureText(error: unknown, otherwise: string): string {
-  const isSilent = error instanceof ZeltoHttpError && (error.status === 0 || error.status === 404)
-  return (!isSilent && error instanceof Error && error.message) || otherwise
+  const isMissing = error instanceof ZeltoHttpError && error.status === 404
+  return isMissing ? otherwise : errorText(error, otherwise)
 }

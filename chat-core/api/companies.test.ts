@@ -30,7 +30,7 @@ test('a firm is found by its number, comes to the workspace once, and says no to
 test.each([
   [new ZeltoHttpError(403, 'Forbidden'), 'Kontoen din kan ikke opprette firma. Logg inn med en vanlig Zelto-konto.'],
   [new ZeltoHttpError(0, 'fetch failed'), 'Zelto svarer ikke akkurat nå. Prøv igjen om litt.'],
-  [new ZeltoHttpError(422, 'Firmaet er slettet.'), 'Firmaet er slettet.'],
+  [new ZeltoHttpError(422, '', { error: 'Firmaet er slettet.' }), 'Firmaet er slettet.'],
   [undefined, 'Kunne ikke fullføre. Prøv igjen.'],
 ])('%s is told as "%s"', (error, text) => expect(workspaceCreateErrorText(error)).toBe(text))
 

@@ -1,4 +1,5 @@
 import { ZeltoHttpError, type ApiClient } from './client.ts'
+import { errorText } from './errorText.ts'
 
 /** What the national register knows of a firm, and what the workspace knows of it. */
 export type OrganisationLookup = {
@@ -61,7 +62,7 @@ export function workspaceCreateErrorText(error: unknown): string {
     if (known) return known
     if (error.isTransient) return 'Zelto svarer ikke akkurat nå. Prøv igjen om litt.'
   }
-  return (error instanceof Error && error.message) || 'Kunne ikke fullføre. Prøv igjen.'
+  return errorText(error, 'Kunne ikke fullføre. Prøv igjen.')
 }
 
 const errorTexts: Readonly<Record<number, string | undefined>> = {

@@ -1,12 +1,13 @@
 /** What the person reads when the workspace's files refuse or don't answer. */
 import { ZeltoHttpError } from './client.ts'
+import { toldBy } from './errorText.ts'
 
 export const sessionExpiredText = 'Innloggingen er utløpt. Logg inn på nytt.'
 
 /** `fallback` says what couldn't be done, for failures that have no text of their own. */
 export function driveErrorText(error: unknown, fallback: string): string {
   if (!(error instanceof ZeltoHttpError)) return fallback
-  const detail = textOf(error.body, 'detail')
+  const detail = toldBy(error, 'detail')
   switch (error.status) {
     case 401:
       return sessionExpiredText
@@ -24,12 +25,7 @@ export function driveErrorText(error: unknown, fallback: string): string {
       return 'For mange forespørsler akkurat nå. Vent litt og prøv igjen.'
   }
   if (error.isTransient) return 'Fikk ikke svar fra Zelto. Prøv igjen.'
-  return detail || textOf(error.body, 'error') || fallback
-}
-
-function textOf(body: unknown, name: 'detail' | 'error'): string {
-  const text = typeof body === 'object' && body ? (body as Record<string, unknown>)[name] : ''
-  return typeof text === 'string' ? text.trim() : ''
+  return detail || toldBy(error, 'error') || fallback
 }
 
 const hasStatus = (error: unknown, ...statuses: number[]) =>

@@ -7,17 +7,23 @@ import { isKnownError, ZeltoHttpError } from './client.ts'
  */
 export function errorText(error: unknown, fallback: string): string {
   if (error instanceof ZeltoHttpError) {
-    if (isKnownError(error.code)) return error.message
-    const told = isRecord(error.body) ? [error.body.message, error.body.error] : []
-    return told.map(wordsIn).find(Boolean) ?? fallback
+    return (isKnownError(error.code) ? error.message : toldBy(error, 'message', 'error')) || fallback
   }
-  return error instanceof Error && !isOfEngine(error) ? wordsIn(error.message) || fallback : fallback
+  return (error instanceof Error && !isOfEngine(error) && wordsIn(error.message)) || fallback
+}
+
+type Told = 'message' | 'detail' | 'error'
+
+/** The first words for people under one of these names in the server's answer, or ''. */
+export function toldBy(failure: unknown, ...names: Told[]): string {
+  const body = failure instanceof ZeltoHttpError && isRecord(failure.body) ? failure.body : {}
+  return names.map(name => wordsIn(body[name])).find(Boolean) ?? ''
 }
 
 /** A gateway answers with the source of its page, and some refusals with a bare code. */
 function wordsIn(text: unknown): string {
   const words = typeof text === 'string' ? text.trim() : ''
-  return words.startsWith('<') || /^[a-z\d]+(_[a-z\d]+)+$/.test(words) ? '' : words
+  return words.startsWith('<') || /^[a-z\d_]*$/.test(words) ? '' : words
 }
 
 /** The engine complains in English, about things that only a developer knows. */

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { ZeltoHttpError } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import { putAssistantSettings, requestSuggestions, type AssistantSettings } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
@@ -97,8 +98,7 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
             get().adoptSettings(ref, { nuvraRead: false })
             get().clear(ref)
           }
-          const text = error instanceof Error && error.message
-          throw new Error(text || 'Nuvra svarte ikke akkurat nå.', { cause: error })
+          throw new Error(errorText(error, 'Nuvra svarte ikke akkurat nå.'), { cause: error })
         } finally {
           if (isCurrent()) mark('loading', ref, false)
         }

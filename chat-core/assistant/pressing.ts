@@ -1,5 +1,6 @@
 import { applyAssistantProposal, pressAssistantOperation } from '../api/assistant.ts'
 import { ZeltoHttpError } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import { isRecord } from '../values.ts'
 import type { Desk } from './desk.ts'
 import { operationOutcomeOf } from './operations.ts'
@@ -71,5 +72,5 @@ const maybeChanged = 'Forbindelsen ble brutt. Endringen kan være gjort likevel,
 function failureText(error: unknown, otherwise: string, unanswered = 'Forbindelsen ble brutt'): string {
   // Without an answer there are only the engine's words, which aren't Norwegian.
   if (error instanceof ZeltoHttpError && error.status === 0) return unanswered
-  return (error instanceof Error && error.message) || otherwise
+  return errorText(error, otherwise)
 }

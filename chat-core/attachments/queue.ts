@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import { listMessages, postAttachment } from '../api/teamChat.ts'
 import type { ConversationRef, Message, PickedFile, Wire } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
@@ -363,7 +364,7 @@ const NOT_SECURE = 'Filer kan ikke sendes i en sikker samtale'
 function uploadErrorText(error: unknown): string {
   if (!(error instanceof ZeltoHttpError)) return 'Kunne ikke laste opp filen'
   if (error.status === 413) return TOO_LARGE
-  return error.status === 0 ? 'Ingen nettforbindelse' : error.message
+  return error.status === 0 ? 'Ingen nettforbindelse' : errorText(error, 'Kunne ikke laste opp filen')
 }
 
 /** The message that an upload has become, as far as the server can tell. */

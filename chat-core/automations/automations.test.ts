@@ -3,7 +3,7 @@ import type { ServerControlSpec } from '../api/automations.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { growthChannelFor, noticeChannelLabel, reportChannelFor } from './channels.ts'
 import { addEntry, isChecked, removeEntry, stepNumber, toggleOption, typedNumber, valueText } from './controls.ts'
-import { changeFailureText, messageOf } from './failures.ts'
+import { changeFailureText } from './failures.ts'
 import {
   growthRunText, reportCoverageText, reportDateText, reportNextRunText, reportRunStatusText, reportRunText,
 } from './texts.ts'
@@ -82,6 +82,6 @@ test('a brief tells when it ran, when it runs, and what it covers', () => {
 test('failures are told in Norwegian, in the words of the server where it has some', () => {
   expect(changeFailureText(new ZeltoHttpError(429, 'rate_limited'), 'kjøringer')).toBe('For mange kjøringer på ett minutt — vent litt.')
   expect(changeFailureText(new ZeltoHttpError(0, 'fetch failed'), 'kjøringer')).toBe('Det gikk ikke. Prøv igjen.')
-  expect(messageOf(new ZeltoHttpError(400, 'Verdien passer ikke.'), 'nei')).toBe('Verdien passer ikke.')
-  expect(messageOf(new ZeltoHttpError(429, 'rate_limited'), 'Endringen ble ikke lagret.')).toBe('Endringen ble ikke lagret.')
+  const told = { error: 'Verdien passer ikke.' }
+  expect(changeFailureText(new ZeltoHttpError(400, told.error, told), 'kjøringer')).toBe('Verdien passer ikke.')
 })

@@ -4,15 +4,16 @@ import {
   saveGrowthSettings, saveNoticeSettings, saveReportSettings, type GrowthPreview, type GrowthSetup,
   type MorningBriefReport, type NoticeChannel,
 } from '../api/automations.ts'
+import { errorText } from '../api/errorText.ts'
 import type { ConversationRef } from '../api/types.ts'
 import type { Automation, ChannelSettingsStore } from './channelSettings.ts'
-import { changeFailureText, messageOf } from './failures.ts'
+import { changeFailureText } from './failures.ts'
 import { reportRunText } from './texts.ts'
 
 export const notices: Automation<NoticeChannel, never> = {
   load: getNoticeSettings,
   save: saveNoticeSettings,
-  failureText: error => messageOf(error, 'Endringen ble ikke lagret.'),
+  failureText: error => errorText(error, 'Endringen ble ikke lagret.'),
 }
 
 export const growth: Automation<GrowthSetup, GrowthPreview> = {

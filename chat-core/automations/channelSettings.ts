@@ -2,11 +2,12 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ChannelSettings, Saved, SettingsPatch } from '../api/automations.ts'
 import { isUnanswered } from '../api/client.ts'
 import type { ApiClient } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sameValue } from '../values.ts'
-import { messageOf, statusOf } from './failures.ts'
+import { statusOf } from './failures.ts'
 
 /** What makes one kind of channel different from the others. `Preview` is what it shows beforehand. */
 export type Automation<Settings extends ChannelSettings, Preview> = {
@@ -86,7 +87,7 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
         const status = statusOf(error)
         const phase = status === 404 ? 'missing' : status === 403 ? 'forbidden' : 'error'
         if (phase === 'missing') set({ phase, settings: null })
-        else if (phase === 'forbidden' || !get().settings) set({ phase, settings: null, error: messageOf(error, UNREAD) })
+        else if (phase === 'forbidden' || !get().settings) set({ phase, settings: null, error: errorText(error, UNREAD) })
         return false
       }
     }

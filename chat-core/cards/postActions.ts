@@ -1,9 +1,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
+import { errorText, toldBy } from '../api/errorText.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { isRecord } from '../values.ts'
 import type { ActionBody, PostAction } from './actions.ts'
 
 /** Where the call of a pressed button stands. */
@@ -104,12 +104,12 @@ function isShown(key: string, chat: ChatStore): boolean {
 }
 
 export function actionErrorText(error: unknown): string {
-  const { status, body } = error instanceof ZeltoHttpError ? error : { status: -1, body: null }
-  const told = isRecord(body) ? (body.detail ?? body.error) : ''
-  if (typeof told === 'string' && told.trim()) return told.trim()
+  const status = error instanceof ZeltoHttpError ? error.status : -1
+  const told = toldBy(error, 'detail', 'error')
+  if (told) return told
   // It may have been done all the same.
   if (status === 0) return 'Fikk ikke svar. Se om det er gjort før du prøver igjen.'
   if (status === 403) return 'Du har ikke tilgang til å gjøre dette.'
   if (status === 404) return 'Fant ikke det handlingen peker på.'
-  return (error instanceof Error && error.message.trim()) || 'Handlingen feilet. Prøv igjen.'
+  return errorText(error, 'Handlingen feilet. Prøv igjen.')
 }

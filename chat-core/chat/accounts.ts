@@ -1,6 +1,7 @@
 import { accountId } from '../../common/account.ts'
 import { normalizeSavedSession } from '../api/accounts.ts'
 import { proxiedAccountId } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import { refreshAppLogin } from '../api/signIn.ts'
 import { getInbox } from '../api/teamChat.ts'
 import type { SavedSession, Session } from '../api/types.ts'
@@ -126,7 +127,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
       try {
         await save(accounts, place)
       } catch (error) {
-        set({ error: textOf(error) })
+        set({ error: errorText(error, 'Kunne ikke bytte konto. Prøv igjen.') })
         throw error
       }
       return { done: adopt(session, { activeAccount: place }) }
@@ -152,7 +153,8 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
         ...(isOpen && { ...emptyAccount, ...noSession(), adding: false }),
         ...(!next && { status: 'signed-out' as const }),
       })
-      const failure = await (next ? save(accounts, get().activeAccount) : get().storage?.clear())?.then(() => null, textOf)
+      const told = (error: unknown) => errorText(error, 'Innloggingen kan ligge igjen på denne maskinen.')
+      const failure = await (next ? save(accounts, get().activeAccount) : get().storage?.clear())?.then(() => null, told)
       if (!keepOutbox) outbox.forget(session)
       // Last, so that nothing which was still on its way is written afterwards.
       await (keepOutbox ? cache.clearChatCache(session) : cache.dropChatCache(session)).catch(() => undefined)
@@ -328,4 +330,3 @@ const isAccount = (account: Session) => (other: Session) =>
 
 const endedKey = (session: Session) => `signed-out:${accountId(session)}`
 
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,6 +1,6 @@
 /** What is said when something about a customer's credit didn't go. */
 import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
-import { isRecord } from '../values.ts'
+import { errorText, toldBy } from '../api/errorText.ts'
 
 export type CreditLoadState = 'denied' | 'missing' | 'error'
 
@@ -49,11 +49,4 @@ export const isConflict = (failure: unknown) => statusOf(failure) === 409
 
 const statusOf = (failure: unknown) => (failure instanceof ZeltoHttpError ? failure.status : undefined)
 const textFor = (failure: unknown, texts: Readonly<Record<number, string>>) => texts[statusOf(failure) ?? -1]
-/** Where the server told nothing, the message of a refusal is no text for people. */
-const messageOf = (failure: unknown) =>
-  failure instanceof ZeltoHttpError ? toldBy(failure, 'error') : failure instanceof Error ? failure.message.trim() : ''
-
-function toldBy(failure: unknown, field: 'detail' | 'error'): string {
-  const told = failure instanceof ZeltoHttpError && isRecord(failure.body) ? failure.body[field] : ''
-  return typeof told === 'string' ? told.trim() : ''
-}
+const messageOf = (failure: unknown) => errorText(failure, '')

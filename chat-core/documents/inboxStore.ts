@@ -4,13 +4,14 @@ import {
   noInboxCompanyText, runDocumentCommand, type InboxAction, type InboxAddress, type InboxCounts, type InboxDocument,
   type InboxDocumentDetail, type InboxHistoryEvent, type InboxTab,
 } from '../api/documentInbox.ts'
+import { errorText } from '../api/errorText.ts'
 import type { PickedFile } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { keepRows, keepSame } from '../values.ts'
-import { commandResultNotice, documentTitle, inboxErrorText, inboxTabOf, type InboxNotice } from './inboxTexts.ts'
+import { commandResultNotice, documentTitle, inboxTabOf, type InboxNotice } from './inboxTexts.ts'
 import { namesText, uploadInboxDocuments } from './uploading.ts'
 
 type InboxFields = {
@@ -113,7 +114,7 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
         return true
       } catch (error) {
         if (listing !== mine) return false
-        set({ loading: false, error: inboxErrorText(error, 'Kunne ikke hente dokumentene. Prøv igjen.') })
+        set({ loading: false, error: errorText(error, 'Kunne ikke hente dokumentene. Prøv igjen.') })
         return false
       }
     }
@@ -187,7 +188,7 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           if (opened !== mine) return
           // What is on the screen may still be read, and written about.
           const isShown = get().detail !== null
-          set({ detailLoading: false, detailError: isShown ? null : inboxErrorText(error, 'Kunne ikke hente dokumentet.') })
+          set({ detailLoading: false, detailError: isShown ? null : errorText(error, 'Kunne ikke hente dokumentet.') })
         }
       },
 
@@ -221,7 +222,7 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           if (!isAsked()) return
           set({ busy: null })
           giveNoteBack()
-          tell({ text: inboxErrorText(error, 'Handlingen ble ikke fullført.'), tone: 'error' })
+          tell({ text: errorText(error, 'Handlingen ble ikke fullført.'), tone: 'error' })
           // Only the answer may have got lost. The list knows.
           if (get().company === company) void get().refresh({ quiet: true })
           return
@@ -282,7 +283,7 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           if (reading === mine) set({ history, historyLoading: false })
         } catch (error) {
           if (reading !== mine) return
-          set({ historyLoading: false, historyError: inboxErrorText(error, 'Historikken kunne ikke lastes.') })
+          set({ historyLoading: false, historyError: errorText(error, 'Historikken kunne ikke lastes.') })
         }
       },
     }

@@ -2,7 +2,6 @@
 import type {
   InboxAction, InboxAddress, InboxDocument, InboxHistoryEvent, InboxLine, InboxTab, RegisteredDocument,
 } from '../api/documentInbox.ts'
-import { ZeltoHttpError } from '../api/client.ts'
 import { dayMonthYear } from '../text/dates.ts'
 import { formatNumber } from '../text/numbers.ts'
 import { isRecord } from '../values.ts'
@@ -108,13 +107,3 @@ export function commandResultNotice(action: InboxAction, status: string): InboxN
   const text = status === 'confirmed' ? successes[action] : 'Handlingen er sendt og fullføres i bakgrunnen.'
   return { text, tone: 'info' }
 }
-
-/** The error's own words when they are meant for people; else `fallback`, which says what couldn't be done. */
-export function inboxErrorText(error: unknown, fallback: string): string {
-  if (error instanceof ZeltoHttpError && !hasWordsForPeople(error)) return fallback
-  return (error instanceof Error && error.message.trim()) || fallback
-}
-
-// Without an answer the error speaks of the connection, in English; so does a gateway's page.
-const hasWordsForPeople = ({ body, status }: ZeltoHttpError) =>
-  status !== 0 && isRecord(body) && typeof body.error === 'string' && !/^\s*(<|$)/.test(body.error)

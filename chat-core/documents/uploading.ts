@@ -1,10 +1,10 @@
 /** Files on their way into a company's inbox for documents. */
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { sendInboxFile } from '../api/documentInbox.ts'
+import { errorText } from '../api/errorText.ts'
 import type { PickedFile } from '../api/types.ts'
 import { sleep, systemClock, type Clock } from '../clock.ts'
 import { runWithConcurrency } from '../flights.ts'
-import { inboxErrorText } from './inboxTexts.ts'
 
 export const inboxFileTypes = 'application/pdf,image/png,image/jpeg,image/webp'
 
@@ -57,7 +57,7 @@ export async function uploadInboxDocuments(
         uploaded += 1
         duplicates += Number(duplicate)
       } catch (error) {
-        const reason = isBusy(error) ? 'Serveren var opptatt og tok ikke imot filen.' : inboxErrorText(error, 'Opplastingen feilet.')
+        const reason = isBusy(error) ? 'Serveren var opptatt og tok ikke imot filen.' : errorText(error, 'Opplastingen feilet.')
         failures.push({ name: file.name, reason })
         again.push(file)
       }

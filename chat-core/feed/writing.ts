@@ -1,9 +1,9 @@
+import { errorText } from '../api/errorText.ts'
 import { createFeedPost, fetchFeedPage, type FeedPost } from '../api/feed.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { newIn, sendOnce } from '../sendOnce.ts'
 import { cutText } from '../text/cutting.ts'
-import { isRecord } from '../values.ts'
 import { readVocabulary } from './list.ts'
 import { isWrittenBy, mergeFeedPosts, placeOf } from './posts.ts'
 import { followedCompanies } from './selection.ts'
@@ -120,8 +120,8 @@ const postId = ({ post_id: id }: FeedPost) => id
 /** The server says what is wrong with a post; the words of a broken connection are for nobody. */
 function serverTextOf(error: unknown): string {
   const isRefusal = error instanceof ZeltoHttpError && error.status >= 400 && error.status < 500
-  const hasText = isRefusal && isRecord(error.body) && typeof error.body.error === 'string'
-  return (hasText && error.message) || 'Kunne ikke publisere innlegget. Prøv igjen.'
+  const otherwise = 'Kunne ikke publisere innlegget. Prøv igjen.'
+  return isRefusal ? errorText(error, otherwise) : otherwise
 }
 
 const filled = (texts: readonly string[]) => texts.filter(text => text.trim())

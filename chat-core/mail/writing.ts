@@ -1,5 +1,6 @@
 import { accountId } from '../../common/account.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import type { ApiClient } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import {
   aiWriteMail, getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail,
 } from '../api/mail.ts'
@@ -196,14 +197,11 @@ export function createWriting(world: MailWorld): WritingActions & {
     if (!compose?.replyToEmailId || !writing) throw new Error(NUVRA_FAILED)
     const connectionId = sendingMailbox(writing.connectionId, compose)
     const request = { action, emailId: compose.replyToEmailId, body: writing.body, connectionId }
-    try {
-      const text = await aiWriteMail(chat().client, request, signal)
-      if (text) return text
-    } catch (failure) {
-      // Without an answer there is no text that the person could read.
-      if (failure instanceof ZeltoHttpError && failure.status > 0 && failure.message) throw failure
-    }
-    throw new Error(NUVRA_FAILED)
+    const text = await aiWriteMail(chat().client, request, signal).catch((failure: unknown) => {
+      throw new Error(errorText(failure, NUVRA_FAILED), { cause: failure })
+    })
+    if (!text) throw new Error(NUVRA_FAILED)
+    return text
   }
 
   function openedFrom({ connection_id }: MailMessage) {

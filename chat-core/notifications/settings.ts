@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { errorText } from '../api/errorText.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -49,7 +50,7 @@ export function createNotificationSettingsStore(
           if (ticket !== latestLoad) return
           set({ prefs: changes.keepIn(NOTIFICATIONS_KEY, notificationPrefsOf(settings)), loaded: true, loading: false })
         } catch (error) {
-          if (ticket === latestLoad) set({ loading: false, error: textOf(error, 'Kunne ikke hente varselinnstillinger') })
+          if (ticket === latestLoad) set({ loading: false, error: errorText(error, 'Kunne ikke hente varselinnstillinger') })
         }
       },
 
@@ -69,7 +70,7 @@ export function createNotificationSettingsStore(
           if (isCurrent()) set({ loaded: true })
           return true
         } catch (error) {
-          if (isCurrent()) set({ error: textOf(error, 'Kunne ikke lagre varselinnstillinger') })
+          if (isCurrent()) set({ error: errorText(error, 'Kunne ikke lagre varselinnstillinger') })
           return false
         }
       },
@@ -78,5 +79,3 @@ export function createNotificationSettingsStore(
   onAccountChange(chat, () => void store.getState().load())
   return store
 }
-
-const textOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise

@@ -1,5 +1,6 @@
 /** What a search field shows while its search is on the way, and what it says about it. */
 import { ZeltoHttpError } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { foldForSearch } from '../text/fold.ts'
 import { SHORTEST_QUERY, type SearchHit } from './messageSearch.ts'
@@ -79,8 +80,7 @@ export function searchStatusLine({ query, hits, searching, error, stale }: {
 export function shortErrorReason(failure: unknown): string {
   if (failure instanceof ZeltoHttpError && failure.isAuth) return 'du må logge inn på nytt'
   if (failure instanceof ZeltoHttpError && failure.status >= 500) return 'tjenesten svarte ikke'
-  const message = failure instanceof Error ? failure.message.trim() : ''
-  if (/abort/i.test(message)) return 'forespørselen ble avbrutt'
-  if (/network|fetch|offline/i.test(message)) return 'ingen forbindelse'
-  return message || 'ukjent feil'
+  if (failure instanceof Error && /abort/i.test(failure.message)) return 'forespørselen ble avbrutt'
+  if (failure instanceof ZeltoHttpError && failure.status === 0) return 'ingen forbindelse'
+  return errorText(failure, 'ukjent feil')
 }

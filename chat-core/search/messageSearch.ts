@@ -1,5 +1,5 @@
 import { accountId } from '../../common/account.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import type { ApiClient } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import { searchServer } from '../api/teamChat.ts'
 import type { Company, Conversation, ConversationRef, SearchResult } from '../api/types.ts'
@@ -22,15 +22,18 @@ export type SearchHit = {
   local?: boolean
 }
 
+/** Newest first. `isWhole` is false when some company didn't answer. */
+export type SearchAnswer = { hits: SearchHit[]; isWhole: boolean }
+
 export type MessageSearch = {
   /**
-   * Searches one conversation, or all of them; newest hits first. A search of everything that fails somewhere answers
-   * what the rest found. Rejects only when the login is refused in a search of one conversation.
+   * Searches one conversation, or all of them. A search of everything that fails somewhere answers what the rest found, and
+   * rejects when there is no rest.
    */
   searchMessages(
     query: string,
     options?: { conversationId?: ConversationRef; signal?: AbortSignal },
-  ): Promise<SearchHit[]>
+  ): Promise<SearchAnswer>
 }
 
 export const SHORTEST_QUERY = 2
@@ -54,7 +57,7 @@ export function createMessageSearch(chat: ChatStore, { secure }: { secure: Secur
   async function searchCompany(client: ApiClient, company: string, query: string, options: SearchOptions) {
     const answer = await searchServer(client.forCompany(company), query, options)
     const { conversations } = chat.getState()
-    return (answer?.results ?? []).map((result: SearchResult): SearchHit => {
+    return (answer?.results ?? []).filter(isResult).map((result): SearchHit => {
       const ref = makeRef(company, result.conversation_id)
       return { ...result, conversation_id: ref, ...placeOf(findRow(conversations, ref), company) }
     })
@@ -64,33 +67,37 @@ export function createMessageSearch(chat: ChatStore, { secure }: { secure: Secur
     async searchMessages(text, { conversationId: ref, signal } = {}) {
       const query = text.trim()
       const { client, companies, conversations, session } = chat.getState()
-      if (query.length < SHORTEST_QUERY || !session) return []
+      if (query.length < SHORTEST_QUERY || !session) return whole([])
       const isCurrent = sameAccount(chat.getState)
       if (ref) {
         const row = findRow(conversations, ref)
-        if (row && isSecureConversation(row)) return searchSecureRecords(query, ref)
-        try {
-          const hits = await searchCompany(client, parseRef(ref, client.company).company, query, {
-            conversationId: ref,
-            signal,
-          })
-          return isCurrent() ? hits : []
-        } catch (error) {
-          if (error instanceof ZeltoHttpError && error.isAuth) throw error
-          return []
-        }
+        if (row && isSecureConversation(row)) return whole(searchSecureRecords(query, ref))
+        const options = { conversationId: ref, signal }
+        const hits = await searchCompany(client, parseRef(ref, client.company).company, query, options)
+        return whole(isCurrent() ? hits : [])
       }
+      const failures: unknown[] = []
       const found = await runWithConcurrency(
         searchCompaniesFor(companies, conversations),
         // One company that doesn't answer must not hide what the others have.
-        company => searchCompany(client, company, query, { signal }).catch(() => []),
+        company => searchCompany(client, company, query, { signal }).catch((failure: unknown) => {
+          failures.push(failure)
+          return null
+        }),
         { concurrency: 8, key: company => company },
       )
-      if (!isCurrent()) return []
-      return [...searchSecureRecords(query), ...found.flat()].sort(byNewest)
+      if (!isCurrent()) return whole([])
+      const kept = searchSecureRecords(query)
+      if (kept.length === 0 && found.every(hits => hits === null)) throw failures[0]
+      return { hits: [...kept, ...found.flatMap(hits => hits ?? [])].sort(byNewest), isWhole: failures.length === 0 }
     },
   }
 }
+
+const whole = (hits: SearchHit[]): SearchAnswer => ({ hits, isWhole: true })
+
+const isResult = (result: SearchResult | null) =>
+  typeof result?.conversation_id === 'string' && result.conversation_id !== ''
 
 type SearchOptions = { conversationId?: ConversationRef; signal?: AbortSignal }
 

@@ -32,7 +32,8 @@ test('everything is searched at once: each company on the server, secure convers
     secure: keeping(secure.conversation_id, `${'Bla '.repeat(25)}Marsipankake til alle`, '2020-01-01T00:00:00Z'),
   })
   office.write(JONAS, ref, 'Marsipankaken står klar')
-  const hits = await searchMessages(' marsipankake ')
+  const { hits, isWhole } = await searchMessages(' marsipankake ')
+  expect(isWhole).toBe(true)
   expect(hits).toMatchObject([
     { conversation_id: ref, company_slug: 'direct', snippet: 'Marsipankaken står klar' },
     { conversation_id: secure.conversation_id, message_seq: 4, local: true },
@@ -40,14 +41,18 @@ test('everything is searched at once: each company on the server, secure convers
   expect(hits[1]!.snippet).toMatch(/^…Bla .*Marsipankake til alle$/)
   expect(wire.count('/search')).toBe(3)
 
-  expect(await searchMessages('marsipan', { conversationId: secure.conversation_id })).toHaveLength(1)
-  expect(await searchMessages(' m ')).toEqual([])
+  expect((await searchMessages('marsipan', { conversationId: secure.conversation_id })).hits).toHaveLength(1)
+  expect((await searchMessages(' m ')).hits).toEqual([])
   expect(wire.count('/search')).toBe(3)
 
-  office.workspace.faults.add({ path: '/search', status: 500, times: 1 })
-  expect(await searchMessages('marsipan', { conversationId: ref })).toEqual([])
-  office.workspace.faults.add({ path: '/search', status: 403, times: 1 })
-  await expect(searchMessages('marsipan', { conversationId: ref })).rejects.toMatchObject({ status: 403 })
+  // Nobody shall read that something was never written because the server couldn't look.
+  const { faults } = office.workspace
+  faults.add({ path: '/search', query: 'company=direct', status: 503, times: 1 })
+  expect(await searchMessages('marsipan')).toMatchObject({ hits: [{ local: true }], isWhole: false })
+  faults.add({ path: '/search', status: 503 })
+  await expect(searchMessages('marsipan', { conversationId: ref })).rejects.toMatchObject({ status: 503 })
+  expect((await searchMessages('marsipan')).hits).toHaveLength(1)
+  await expect(searchMessages('kanelbolle')).rejects.toMatchObject({ status: 503 })
 })
 
 test('only companies with something to find are asked', () => {

@@ -1,4 +1,5 @@
 import { ZeltoHttpError } from '../api/client.ts'
+import { toldBy } from '../api/errorText.ts'
 import type { SlackConversation } from '../api/slack.ts'
 import { formatClock } from '../text/dates.ts'
 import { isRecord } from '../values.ts'
@@ -28,8 +29,7 @@ const errorTexts: ReadonlyMap<string | undefined, string> = new Map([
 /** What the server told, unless it told nothing that people could read. */
 export function slackErrorText(error: unknown, fallback: string): string {
   if (!(error instanceof ZeltoHttpError)) return fallback
-  const told = isRecord(error.body) ? error.body['error'] : ''
-  return errorTexts.get(error.code) ?? ((typeof told === 'string' && told.trim()) || fallback)
+  return errorTexts.get(error.code) ?? (toldBy(error, 'error') || fallback)
 }
 
 /** The seconds that Slack wants to be left alone. */

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { ZeltoHttpError } from '../api/client.ts'
+import { errorText } from '../api/errorText.ts'
 import {
   fetchCommandStatus, fetchHubSpotHistory, fetchReplyContext, replyDeliveryState, replyToHubSpotTicket, ReplyRefused,
   type HubSpotHistory, type ReplyContext,
@@ -196,8 +197,6 @@ function withSameEvents(old: HubSpotHistory | null, next: HubSpotHistory): HubSp
   return old ? keepSame(old, { ...next, events: keepSame(old.events, next.events) }) : next
 }
 
-/** What the network says of itself is no text for people. */
-function textOf(error: unknown, otherwise: string): string {
-  if (error instanceof ZeltoHttpError && error.isTransient) return otherwise
-  return (error instanceof Error && error.message) || otherwise
-}
+/** Without a clear answer nobody knows what was done, whatever the server says. */
+const textOf = (error: unknown, otherwise: string): string =>
+  error instanceof ZeltoHttpError && error.isTransient ? otherwise : errorText(error, otherwise)

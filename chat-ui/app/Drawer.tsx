@@ -1,4 +1,5 @@
 import { useEffect, useRef, type ReactNode } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
@@ -73,7 +74,8 @@ function DrawerContent() {
             icon={<Icon name="saved" size={19} />}
             onPress={() => {
               setTab('chats')
-              savedMessages.openSavedMessages().catch((failure: Error) => chat.setState({ error: failure.message }))
+              savedMessages.openSavedMessages().catch((failure: unknown) =>
+                chat.setState({ error: errorText(failure, 'Kunne ikke åpne lagrede meldinger.') }))
             }}
           />
         </Places>

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { useHost } from '../host.tsx'
 import { useChat } from '../stores.tsx'
 
@@ -18,7 +19,7 @@ export function useAgentConnection() {
       const { name } = await connectArtifactAgent()
       tell(`Kiro er konfigurert. Velg agenten «${name}» i Kiro. Hold Zelto Chat åpen; koble til på nytt etter kontobytte.`)
     } catch (error) {
-      tell((error instanceof Error && error.message) || 'Kunne ikke koble til.')
+      tell(errorText(error, 'Kunne ikke koble til.'))
     }
     setBusy(false)
   }

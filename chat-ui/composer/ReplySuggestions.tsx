@@ -1,5 +1,6 @@
 import { memo, useEffect, useEffectEvent, useState, type RefObject } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { effectiveNuvraSettings, lastMessageNotMine, shouldAutoSuggest } from '../../chat-core/assistant/nuvraSettings.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
@@ -43,7 +44,7 @@ export const ReplySuggestions = memo(function ReplySuggestions({ conversation: r
     try {
       await nuvraSettings.getState().suggest(ref, seq)
     } catch (error) {
-      setAsked(last => (last?.seq === seq ? { seq, error: (error as Error).message } : last))
+      setAsked(last => (last?.seq === seq ? { seq, error: errorText(error, 'Nuvra svarte ikke akkurat nå.') } : last))
     }
   }
   const askNow = useEffectEvent(ask)

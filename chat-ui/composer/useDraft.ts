@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type RefObject } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { useChat, useStores } from '../stores.tsx'
 import type { ComposerHandle } from './ComposerInput.tsx'
@@ -36,7 +37,7 @@ export function useDraftChange(ref: ConversationRef, input: RefObject<ComposerHa
       setBefore(textNow())
       input.current?.replace(text)
     } catch (failure) {
-      if (!signal.aborted) setError((failure as Error).message)
+      if (!signal.aborted) setError(errorText(failure, 'Nuvra svarte ikke akkurat nå.'))
     }
     if (!signal.aborted) setRunning(null)
   }

@@ -32,9 +32,10 @@ export function useMessageSearch(
     const { signal } = controller
     const pause = setTimeout(async () => {
       try {
-        const hits = await messageSearch.searchMessages(text, { conversationId, signal })
+        const { hits, isWhole } = await messageSearch.searchMessages(text, { conversationId, signal })
         if (signal.aborted) return
-        cache.set(text, hits, conversationId)
+        // Otherwise what is missing now would be missing for as long as the field is there.
+        if (isWhole) cache.set(text, hits, conversationId)
         setState({ text, ...nothing, hits })
       } catch (failure) {
         if (!signal.aborted) setState(last => ({ ...last, searching: false, error: shortErrorReason(failure) }))

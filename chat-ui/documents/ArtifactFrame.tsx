@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { answerBridgeMessage, type ReadBinding } from '../../chat-core/artifacts/liveNumbers.ts'
 import { useHost } from '../host.tsx'
 import { useGuardedFocus } from './frameFocus.ts'
@@ -81,7 +82,7 @@ function useSource(html: string, title: string, onError: (text: string) => void)
         setStaged({ html, title, address: page.address })
       },
       (error: unknown) => {
-        if (isShown) fail(error instanceof Error ? error.message : noArtifactText)
+        if (isShown) fail(errorText(error, noArtifactText))
       },
     )
     return () => {

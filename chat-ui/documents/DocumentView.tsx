@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { noPreviewText, type LoadedDocument } from '../../chat-core/documents/loading.ts'
 import { Icon, type IconName } from '../icons/index.ts'
 import { Spinner } from '../kit/index.ts'
@@ -90,7 +91,7 @@ function useLoadedDocument(load: LoadDocument): { document?: LoadedDocument; err
         setState({ load, document })
       },
       (failure: unknown) => {
-        if (!left.signal.aborted) setState({ load, error: failure instanceof Error ? failure.message : noPreviewText })
+        if (!left.signal.aborted) setState({ load, error: errorText(failure, noPreviewText) })
       },
     )
     return () => {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { ZeltoHttpError } from '../../chat-core/api/client.ts'
+import { errorText } from '../../chat-core/api/errorText.ts'
 
 type Ask = (options: { signal: AbortSignal; onText: (text: string) => void }) => Promise<string>
 
@@ -21,14 +21,10 @@ export function useSummary(ask: Ask) {
     try {
       show({ text: await ask({ signal, onText: text => show({ busy: true, text }) }) })
     } catch (error) {
-      show({ error: textOf(error) || 'Nuvra svarte ikke.' })
+      show({ error: errorText(error, 'Nuvra svarte ikke.') })
     }
   }
   return { ...state, start }
 }
 
 const nothing = { text: '', error: '', busy: false }
-
-/** What a broken connection says is for no person's eyes. */
-const textOf = (error: unknown) =>
-  error instanceof Error && !(error instanceof ZeltoHttpError && error.status === 0) ? error.message : ''

@@ -1,5 +1,6 @@
 import { useEffect, useState, type FormEvent } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import type { MeetingInvite } from '../../chat-core/api/meetings.ts'
 import { inviteStatusText } from '../../chat-core/meetings/meetingsStore.ts'
 import {
@@ -31,7 +32,7 @@ export function InviteLinksPanel({ onShare, onClose }: { onShare: (link: string)
       setName('')
       onShare(link)
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || 'Kunne ikke lage lenka')
+      setError(errorText(failure, 'Kunne ikke lage lenka'))
     } finally {
       setBusy(false)
     }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
 import { mostCallees } from '../../chat-core/meetings/rings.ts'
 import { displayNameFromEmail, inNorwegianOrder } from '../../chat-core/text/names.ts'
@@ -51,7 +52,7 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
       await calls.getState().invite({ code, company, title: room.title }, chosen, { withVideo: video !== false })
       onClose()
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || 'Kunne ikke ringe')
+      setError(errorText(failure, 'Kunne ikke ringe'))
       setBusy(false)
     }
   }

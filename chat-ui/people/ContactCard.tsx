@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
 import type { CallKind } from '../../chat-core/meetings/flows.ts'
 import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profile/avatar.ts'
@@ -44,8 +45,8 @@ function Card({ email, onClose }: { email: string; onClose: () => void }) {
     const problem = avatarFileError(file)
     if (problem) throw new Error(problem)
     setIsUploading(true)
-    const uploaded = await uploadAvatar(chat.getState().client, file).catch((failure: Error) => {
-      throw new Error(failure.message || 'Kunne ikke laste opp bildet.')
+    const uploaded = await uploadAvatar(chat.getState().client, file).catch((failure: unknown) => {
+      throw new Error(errorText(failure, 'Kunne ikke laste opp bildet.'), { cause: failure })
     }).finally(() => setIsUploading(false))
     if (!isCurrent()) return
     if (!uploaded) return 'Serveren støtter ikke profilbilde ennå'

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { getContact } from '../../chat-core/api/teamChat.ts'
 import type { ContactProfile } from '../../chat-core/api/types.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
@@ -14,7 +15,7 @@ export function useContact(email: string) {
     const isCurrent = sameAccount(chat.getState)
     getContact(chat.getState().client, email).then(
       answer => !isGone && isCurrent() && setContact(answer),
-      (error: Error) => !isGone && setFailure(error.message || 'Fant ikke profilen.'),
+      (error: unknown) => !isGone && setFailure(errorText(error, 'Fant ikke profilen.')),
     )
     return () => {
       isGone = true

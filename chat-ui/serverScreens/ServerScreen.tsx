@@ -1,6 +1,7 @@
 import { useCallback, useState } from 'react'
 import { ZeltoHttpError, type ApiClient } from '../../chat-core/api/client.ts'
 import { fetchServerScreen } from '../../chat-core/api/chatApp.ts'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { makeRef } from '../../chat-core/api/refs.ts'
 import { readServerScreen } from '../../chat-core/serverScreens/nodes.ts'
 import { shownCompany } from '../../chat-core/shell/companies.ts'
@@ -34,7 +35,7 @@ export function ServerScreen({ slug }: { slug: string }) {
   if ('error' in answer) {
     return (
       <Middle className={styles.middle}>
-        <p role="alert">{errorText(answer.error)}</p>
+        <p role="alert">{errorText(answer.error, 'Kunne ikke hente siden')}</p>
         <PillButton label="Prøv igjen" onPress={() => setTries(tries + 1)} />
       </Middle>
     )
@@ -70,7 +71,3 @@ async function fetchPage(client: ApiClient, companies: readonly string[], slug: 
     throw error
   }
 }
-
-/** What a broken connection says is for no person's eyes. */
-const errorText = (error: unknown) =>
-  (error instanceof ZeltoHttpError && error.status !== 0 && error.message) || 'Kunne ikke hente siden'

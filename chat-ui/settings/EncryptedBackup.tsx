@@ -1,5 +1,6 @@
 import { useCallback, useState, type FormEvent } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { passphraseProblem } from '../../chat-core/secure/backup.ts'
 import type { BackupBlob } from '../../chat-core/secure/directory.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
@@ -103,7 +104,7 @@ function useAttempt(failed: string) {
     try {
       await attempt()
     } catch (reason) {
-      setError((reason as Error).message || failed)
+      setError(errorText(reason, failed))
       setBusy(false)
     }
   }

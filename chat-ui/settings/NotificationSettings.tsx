@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import type { Conversation } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import {
@@ -225,7 +226,7 @@ function SystemRows() {
       }
       setStatus('Test sendt. Sjekk at varselet kom frem.')
     } catch (failure) {
-      setStatus((failure as Error).message || 'Testen feilet')
+      setStatus(errorText(failure, 'Testen feilet'))
     }
   }
   return (

@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { useStore } from 'zustand'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { listDevices, type ListedDevice } from '../../chat-core/secure/directory.ts'
 import type { LogStatus } from '../../chat-core/secure/keyLog.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
@@ -83,7 +84,7 @@ function DevicesAndKeyLog() {
       await secure.getState().revoke(chat.getState().client, id)
       askAgain()
     } catch (reason) {
-      setError((reason as Error).message || 'Kunne ikke trekke tilbake enheten.')
+      setError(errorText(reason, 'Kunne ikke trekke tilbake enheten.'))
     } finally {
       setBusy(null)
       setAsked(null)
@@ -137,7 +138,7 @@ function useDevices() {
   const ask = useCallback(
     () => listDevices(client).then(
       devices => ({ devices, failure: '' }),
-      (error: Error) => ({ devices: null, failure: error.message || 'Kunne ikke hente enhetene.' }),
+      (error: unknown) => ({ devices: null, failure: errorText(error, 'Kunne ikke hente enhetene.') }),
     ),
     [client],
   )

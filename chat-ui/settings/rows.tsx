@@ -1,5 +1,6 @@
 /** What every section of the settings is made of: cards with rows. A row tells by itself when its change failed. */
 import { useState, type ReactNode } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { classes, Pressable, Switch, Text } from '../kit/index.ts'
 import styles from './rows.module.css'
 
@@ -47,7 +48,7 @@ export function useRowAction(failed = 'Kunne ikke lagre. Prøv igjen.') {
     try {
       await action()
     } catch (failure) {
-      setError((failure as Error).message || failed)
+      setError(errorText(failure, failed))
     }
   }
   return { error, run }

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
@@ -59,8 +60,9 @@ export function AccountSwitcherList({ onDone }: { onDone?: () => void }) {
 
   function choose(index: number) {
     if (index !== activeAccount) {
-      chat.getState().switchAccount(index).catch((failure: Error) => {
-        notices.getState().show({ key: 'account', text: failure.message, tone: 'error', retrying: false })
+      chat.getState().switchAccount(index).catch((failure: unknown) => {
+        const text = errorText(failure, 'Kunne ikke bytte konto. Prøv igjen.')
+        notices.getState().show({ key: 'account', text, tone: 'error', retrying: false })
       })
     }
     onDone?.()

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { errorText } from '../../chat-core/api/errorText.ts'
 import { DIRECT } from '../../chat-core/chat/rows.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { filterCompanies } from '../../chat-core/text/companies.ts'
@@ -56,7 +57,10 @@ export function CompanyPicker({ request, onClose }: OverlayProps<'companyPicker'
     }
     onClose()
     if (mode === 'filter') request.onSelect(slug)
-    else void chat.getState().selectCompany(slug).catch((failure: Error) => chat.setState({ error: failure.message }))
+    else {
+      chat.getState().selectCompany(slug).catch((failure: unknown) =>
+        chat.setState({ error: errorText(failure, 'Kunne ikke bytte hjemmeselskap. Prøv igjen.') }))
+    }
   }
 
   const isChosen = (slug: string) => {

@@ -1,5 +1,6 @@
 /** What is said in a call: lines of the transcript, a yes or a no to a draft, and why a call ended. */
 import { ZeltoHttpError } from '../../api/client.ts'
+import { errorText } from '../../api/errorText.ts'
 import type { TranscriptLine } from '../state.ts'
 
 const MOST_LINES = 60
@@ -47,7 +48,7 @@ export function voiceErrorText(error: unknown): string {
   if (status === 429) return 'Du har en samtale allerede, eller har startet for mange. Prøv igjen om litt.'
   if (status === 503) return unavailable
   // The engine's own texts are English, and a broken connection has none for people.
-  return error instanceof ZeltoHttpError && error.status > 0 && error.message ? error.message : unavailable
+  return error instanceof ZeltoHttpError ? errorText(error, unavailable) : unavailable
 }
 
 export const voiceTexts = {

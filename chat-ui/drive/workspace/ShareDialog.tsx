@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { GrantMode } from '../../../chat-core/api/drive.ts'
 import type { DriveFile } from '../../../chat-core/api/driveRecords.ts'
+import { errorText } from '../../../chat-core/api/errorText.ts'
 import type { Conversation } from '../../../chat-core/api/types.ts'
 import { sameAccount } from '../../../chat-core/chat/accountChange.ts'
 import { driveFileName } from '../../../chat-core/drive/files.ts'
@@ -57,7 +58,7 @@ export function ShareDialog({ files, onDone, onClose }: {
       if (result.sent.length > 0) onDone(text)
       else setError(text)
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || 'Kunne ikke dele dokumentene. Prøv igjen.')
+      setError(errorText(failure, 'Kunne ikke dele dokumentene. Prøv igjen.'))
     } finally {
       sending.current = false
       setSending(false)
