@@ -4,23 +4,24 @@
  */
 import { LENT_FILE } from '../../common/bridge.ts'
 import { ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
-import type {
-  DriveActivityEvent,
-  DriveComment,
-  DriveFile,
-  DriveFilters,
-  DriveFolder,
-  DriveFolderDetail,
-  DriveGrant,
-  DriveListing,
-  DrivePublicLink,
-  DriveSharedIn,
-  DriveSpace,
-  DriveTree,
-  DriveVersion,
-  GrantBody,
-  PublicLinkBody,
-  UploadSession,
+import {
+  fillNames,
+  type DriveActivityEvent,
+  type DriveComment,
+  type DriveFile,
+  type DriveFilters,
+  type DriveFolder,
+  type DriveFolderDetail,
+  type DriveGrant,
+  type DriveListing,
+  type DrivePublicLink,
+  type DriveSharedIn,
+  type DriveSpace,
+  type DriveTree,
+  type DriveVersion,
+  type GrantBody,
+  type PublicLinkBody,
+  type UploadSession,
 } from './driveRecords.ts'
 import { parseRef } from './refs.ts'
 import type { UploadProgress } from './transport.ts'
@@ -515,12 +516,12 @@ const fieldOf = (answer: unknown, name: string): unknown =>
 
 function rows<Name extends keyof Records>(answer: unknown, name: Name, id = `${name}_id`): Records[Name][] {
   const found = fieldOf(answer, `${name}s`)
-  return Array.isArray(found) ? found.filter(row => typeof fieldOf(row, id) === 'string') : []
+  return Array.isArray(found) ? fillNames(`${name}s`, found.filter(row => typeof fieldOf(row, id) === 'string')) : []
 }
 
 function recordOrNull<Name extends keyof Records>(answer: unknown, name: Name): Records[Name] | null {
   const found = fieldOf(answer, name)
-  return typeof fieldOf(found, `${name}_id`) === 'string' ? (found as Records[Name]) : null
+  return typeof fieldOf(found, `${name}_id`) === 'string' ? fillNames(`${name}s`, [found as Records[Name]])[0]! : null
 }
 
 function record<Name extends keyof Records>(answer: unknown, name: Name): Records[Name] {

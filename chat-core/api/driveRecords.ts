@@ -1,5 +1,6 @@
 /** The records of the workspace's files, under the names that they have on the wire. Sizes are in bytes. */
 import type { FileTone } from '../../common/fileKinds.ts'
+import { textOf } from '../values.ts'
 
 export type SpaceKind = 'personal' | 'work' | 'company' | 'group' | 'dataroom'
 export type SpaceRight = 'write' | 'share' | 'delete' | 'publish'
@@ -58,6 +59,16 @@ export type DriveFile = {
   shared_by?: string | null
   shared_by_user_id?: string | null
   shared_at?: string | null
+}
+
+const nameFields: Readonly<Record<string, string | undefined>> = {
+  files: 'filename', folders: 'name', spaces: 'name', versions: 'filename',
+}
+
+/** Rows of these lists always have a name, also when the server has left it out. */
+export function fillNames<Row extends object>(list: string, rows: Row[]): Row[] {
+  const field = nameFields[list]
+  return field ? rows.map(row => ({ ...row, [field]: textOf((row as Record<string, unknown>)[field]) })) : rows
 }
 
 export type DriveVersion = {

@@ -1,5 +1,5 @@
 /** The person's own mailboxes, as the server mirrors them. Mail is personal, so no call names a company. */
-import { isRecord } from '../values.ts'
+import { isRecord, textOf } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
 import type { ApiClient } from './client.ts'
 
@@ -71,7 +71,8 @@ export const mailPageSize = 30
 export async function getMailStatus(client: ApiClient, signal?: AbortSignal): Promise<MailStatus> {
   const answer = await client.get<MailStatus>(`${BASE}/status`, { signal })
   if (!isRecord(answer) || typeof answer.connected !== 'boolean') throw emptyAnswer('mail status')
-  return answer
+  const accounts = answer.accounts?.map(one => ({ ...one, connected_email: textOf(one.connected_email) }))
+  return { ...answer, ...(accounts && { accounts }) }
 }
 
 export type MailListOptions = {

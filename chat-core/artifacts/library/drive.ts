@@ -1,6 +1,6 @@
 /** The library's calls to the workspace's files, through whatever asks for it: the page's client, or a cookie jar. */
-import type { DriveFolder, DriveListing, DriveSpace, DriveTree, DriveVersion } from '../../api/driveRecords.ts'
-import { isRecord } from '../../values.ts'
+import { fillNames, type DriveFolder, type DriveListing, type DriveSpace, type DriveTree, type DriveVersion } from '../../api/driveRecords.ts'
+import { isRecord, withoutNulls } from '../../values.ts'
 import { fail } from '../document/fields.ts'
 import { menuModules } from '../document/products.ts'
 import { readPageText } from '../pageText.ts'
@@ -35,7 +35,7 @@ export function createLibraryDrive({ request, company, warn }: {
       headers: isForm ? { ...headers } : { 'Content-Type': 'application/json', ...headers },
       body: isForm || body === undefined ? body : JSON.stringify(body),
     })
-    if (answer.ok) return (await answer.json()) as Answer
+    if (answer.ok) return withoutNulls(await answer.json()) as Answer
     answer.body?.cancel().catch(() => undefined)
     throw failure(answer.status, answer.status === 409
       ? 'Artifacten er endret av noen andre. Åpne siste versjon før du lagrer.'
@@ -159,9 +159,9 @@ function listingOf(answer: Record<string, unknown>): DriveListing {
   }
 }
 
-function recordsIn<Row>(answer: unknown, name: string): Row[] {
+function recordsIn<Row extends object>(answer: unknown, name: string): Row[] {
   const rows = isRecord(answer) ? answer[name] : null
-  return Array.isArray(rows) ? rows.filter(isRecord) as Row[] : []
+  return Array.isArray(rows) ? fillNames(name, rows.filter(isRecord) as Row[]) : []
 }
 
 function queryOf(values: Readonly<Record<string, string | number | null | undefined>>): string {
