@@ -146,3 +146,21 @@ test('nothing of one account reaches the next', async () => {
     supported: null, spaces: [], spaceId: null, files: [], folders: [], active: null, busy: false, upload: null, actionError: null,
   })
 })
+
+test('a list that comes late undoes nothing that was made or trashed meanwhile', async () => {
+  const { drive, wire } = await openRoom(INGRID)
+  const { createFolder, createSpace, openFile, refresh, refreshSpaces, setTrashedState } = drive.getState()
+  const listLate = await wire.hold('/files', refresh)
+  const [document] = drive.getState().files
+  expect(await createFolder('Sommer')).toBe(true)
+  await openFile(document!.file_id)
+  expect(await setTrashedState(true)).toBe(true)
+  await listLate()
+  expect(drive.getState().folders.filter(folder => folder.name === 'Sommer')).toHaveLength(1)
+  expect(titles(drive)).not.toContain(document!.title)
+
+  const roomsLate = await wire.hold('/spaces', refreshSpaces)
+  const made = await createSpace({ name: 'Prosjekt', kind: 'personal' })
+  await roomsLate()
+  expect(drive.getState()).toMatchObject({ spaceId: made!.space_id, spaces: expect.arrayContaining([made]) })
+})

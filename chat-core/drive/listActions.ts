@@ -1,7 +1,7 @@
 import { listSpaceFiles, postFolder } from '../api/drive.ts'
 import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api/driveErrors.ts'
 import type { DriveFile, DriveFolder, DriveListing } from '../api/driveRecords.ts'
-import { sameAccount } from '../chat/accountChange.ts'
+import { createLoads, sameAccount } from '../chat/accountChange.ts'
 import { keepRows } from '../values.ts'
 import { runChange } from './changes.ts'
 import { driveListParams } from './sorting.ts'
@@ -18,8 +18,11 @@ export type Listing = {
 /** The list of one folder, or of the room's trash. */
 export function createListActions({ chat, drive, driveSort }: DriveWorld): Listing {
   const { getState: get, setState: set } = drive
-  /** The newest request wins. */
-  let latest = 0
+  const loads = createLoads(() => sameAccount(chat.getState))
+  drive.subscribe(({ busy, files, folders }, before) => {
+    const isChanged = files !== before.files || folders !== before.folders || (before.busy && !busy)
+    if (isChanged) loads.outdate()
+  })
   let isRenewalDue = false
   drive.subscribe(({ loading, loadingMore }) => {
     if (!isRenewalDue || loading || loadingMore) return
@@ -27,32 +30,19 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
     void actions.renew()
   })
 
-  const askFor = (page: { cursor: string | null; limit?: number }): Promise<DriveListing> => {
+  /** Answers how to ask for pages of the list that is shown now. */
+  function listNow(): (page: { cursor: string | null; limit?: number }) => Promise<DriveListing> {
     const { spaceId, query, trashed } = get()
-    return listSpaceFiles(chat.getState().client, spaceId!, {
-      folderId: currentFolderId(get()),
-      q: query,
-      trashed,
-      ...page,
-      ...driveListParams(driveSort.getState()),
-    })
-  }
-
-  /** Answers a test for after a wait: is this still the newest request, of the same account? */
-  function begin(): () => boolean {
-    const isSameAccount = sameAccount(chat.getState)
-    const request = ++latest
-    return () => request === latest && isSameAccount()
+    const options = { folderId: currentFolderId(get()), q: query, trashed, ...driveListParams(driveSort.getState()) }
+    return page => listSpaceFiles(chat.getState().client, spaceId!, { ...options, ...page })
   }
 
   /** Asks for one page. Answers null when nobody waits for it any more. */
   async function fetchPage(cursor: string | null) {
-    const isCurrent = begin()
+    const ask = listNow()
     try {
-      const page = await askFor({ cursor })
-      return isCurrent() ? page : null
+      return (await loads.newest(() => ask({ cursor }))) ?? null
     } catch (error) {
-      if (!isCurrent()) return null
       if (isDeniedError(error)) set({ files: [], folders: [], cursor: null })
       set({ error: driveErrorText(error, cursor ? 'Kunne ikke hente flere filer.' : 'Kunne ikke hente mappen.') })
       return 'failed'
@@ -95,16 +85,17 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
       // What is on its way may have left before the news.
       if (before.loading || before.loadingMore) return void (isRenewalDue = true)
       if (listed <= PAGE_SIZE) return actions.refresh()
-      const isCurrent = begin()
+      const ask = listNow()
       // Meanwhile nobody asks for more.
       set({ loading: true })
-      // After a failure, the next change of the room tries again.
-      const news = await readAsMany(listed, cursor => askFor({ cursor, limit: LARGEST_PAGE }), isCurrent).catch(() => null)
-      if (!isCurrent()) return
-      set(state => ({
-        loading: false,
-        ...(news && showPage(state, { ...news, files: withOwnChanges(news.files, before.files, state.files) })),
-      }))
+      try {
+        const news = await loads.newest(isWanted =>
+          readAsMany(listed, cursor => ask({ cursor, limit: LARGEST_PAGE }), isWanted))
+        if (news) set(state => ({ loading: false, ...showPage(state, news) }))
+      } catch {
+        // The next change of the room tries again.
+        set({ loading: false })
+      }
     },
 
     async loadMore() {
@@ -133,12 +124,13 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
         failed: 'Kunne ikke opprette mappen.',
         send: client => postFolder(client, spaceId, { name, parentId: currentFolderId(get()) }),
         apply(folder) {
-          if (isSamePlace()) set(({ folders }) => ({ folders: [folder, ...folders] }))
+          if (!isSamePlace()) return
+          set(({ folders }) => ({ folders: [folder, ...folders.filter(one => one.folder_id !== folder.folder_id)] }))
         },
       })
     },
   }
-  return { actions, drop: () => void latest++ }
+  return { actions, drop: loads.drop }
 }
 
 const PAGE_SIZE = 50
@@ -168,23 +160,6 @@ const showPage = (state: DriveFields, page: DriveListing) => ({
   folders: keepRows(state.folders, page.folders, 'folder_id'),
   cursor: page.next_cursor,
 })
-
-/** What the person has uploaded, changed or taken away while the server was telling. */
-function withOwnChanges(
-  told: readonly DriveFile[],
-  before: readonly DriveFile[],
-  now: readonly DriveFile[],
-): DriveFile[] {
-  if (before === now) return [...told]
-  const known = new Set([...before, ...told].map(fileId))
-  const listed = new Map(now.map(file => [file.file_id, file]))
-  const gone = new Set(before.map(fileId).filter(id => !listed.has(id)))
-  const newer = (file: DriveFile) => {
-    const own = listed.get(file.file_id)
-    return own && own.revision > file.revision ? own : file
-  }
-  return [...now.filter(file => !known.has(file.file_id)), ...told.filter(file => !gone.has(file.file_id)).map(newer)]
-}
 
 export const fileId = (file: DriveFile) => file.file_id
 export const folderId = (folder: DriveFolder) => folder.folder_id

@@ -3,7 +3,7 @@ import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api
 import { ZeltoHttpError } from '../api/client.ts'
 import type { DriveSpace } from '../api/driveRecords.ts'
 import { keepSame } from '../values.ts'
-import { sameAccount } from '../chat/accountChange.ts'
+import { createLoads, sameAccount } from '../chat/accountChange.ts'
 import { runChange } from './changes.ts'
 import type { Listing } from './listActions.ts'
 import { closedFile, emptyList, type DriveWorld, type SpaceActions } from './state.ts'
@@ -11,6 +11,7 @@ import { closedFile, emptyList, type DriveWorld, type SpaceActions } from './sta
 /** The rooms, and which of them is selected. There is always one, as long as there are any. */
 export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing): SpaceActions {
   const { getState: get, setState: set } = drive
+  const loads = createLoads(() => sameAccount(chat.getState))
 
   function select(spaceId: string | null): void {
     listing.drop()
@@ -27,11 +28,10 @@ export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing
 
     async refreshSpaces() {
       if (get().loadingSpaces) return
-      const isCurrent = sameAccount(chat.getState)
       set({ loadingSpaces: true, spacesError: null })
       try {
-        const spaces = await listAllSpaces(chat.getState().client)
-        if (!isCurrent()) return
+        const spaces = await loads.newest(() => listAllSpaces(chat.getState().client))
+        if (!spaces) return
         set(state => ({
           ...clearSessionExpiredErrors(state),
           spaces: keepSame(state.spaces as DriveSpace[], spaces),
@@ -42,7 +42,6 @@ export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing
         }))
         if (!spaces.some(space => space.space_id === get().spaceId)) select(usualSpace(spaces))
       } catch (error) {
-        if (!isCurrent()) return
         const status = error instanceof ZeltoHttpError ? error.status : 0
         if (isDeniedError(error)) {
           set({ spaces: [] })
@@ -70,6 +69,7 @@ export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing
         send: client => postSpace(client, body),
         apply(space) {
           made = space
+          loads.outdate()
           set(({ spaces }) => ({ spaces: [space, ...spaces.filter(one => one.space_id !== space.space_id)] }))
           actions.selectSpace(space.space_id)
         },

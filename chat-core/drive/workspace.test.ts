@@ -23,7 +23,7 @@ async function openWorkspace(email = INGRID, room?: string) {
 }
 
 test('news of a room take neither the place nor the selection of somebody who has scrolled far down', async () => {
-  const { add, client, drive, driveSelection, ids, titles, wire } = await openWorkspace()
+  const { add, client, drive, driveSelection, ids, titles, wire, workspace } = await openWorkspace()
   for (let count = 1; count <= 230; count += 1) await add(`Notat ${count}`)
   await drive.getState().refresh()
   while (drive.getState().cursor) await drive.getState().loadMore()
@@ -45,7 +45,7 @@ test('news of a room take neither the place nor the selection of somebody who ha
   // A document that goes while the list is read anew doesn't come back.
   office.workspace.faults.add({ path: '/files', method: 'GET', delay: 20 })
   const renewal = drive.getState().renew()
-  drive.setState(({ files }) => ({ files: files.slice(1) }))
+  await workspace.getState().runFileVerb('trash', ids().slice(0, 1), surface)
   await renewal
   expect(titles()[0]).toBe('Nytt navn')
 })

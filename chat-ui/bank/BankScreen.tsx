@@ -53,6 +53,8 @@ function BankLists({ company }: { company: string }) {
   const { bank } = useStores()
   const { refresh, reset, setView } = bank.getState()
   const view = useBank(state => state.view)
+  /** Without an answer nobody knows whether the company has any accounts, and the failure is told above. */
+  const isKnown = useBank(state => state.summary !== null || !state.error)
   const hasChoice = useChat(state => state.companies.length > 1)
   const scroller = useRef<HTMLDivElement>(null)
   const choose = (slug: string) => {
@@ -83,10 +85,10 @@ function BankLists({ company }: { company: string }) {
         onKeyDown={event => walkRows(event, '[data-bank-row]')}
       >
         <BankConnectionNote />
-        {view === 'overview' && <BankOverview />}
-        {view === 'accounts' && <BankAccountList />}
-        {view === 'entries' && <BankEntryList scroller={scroller} />}
-        {view === 'payments' && <BankPaymentList />}
+        {isKnown && view === 'overview' && <BankOverview />}
+        {isKnown && view === 'accounts' && <BankAccountList />}
+        {isKnown && view === 'entries' && <BankEntryList scroller={scroller} />}
+        {isKnown && view === 'payments' && <BankPaymentList />}
       </ScrollArea>
     </>
   )

@@ -63,7 +63,7 @@ export function RoomSettingsDialog({ space, onClose }: { space: DriveSpace; onCl
           />
         ))}
       </div>
-      {grants.length === 0 && (loading
+      {grants.length === 0 && !error && (loading
         ? <EmptyText text="Laster tilgang …" />
         : <EmptyText text="Ingen direkte tilganger. Rommedlemmer har fortsatt den tilgangen som følger rommet." />)}
       <ErrorLine text={error} />
