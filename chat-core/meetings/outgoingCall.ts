@@ -159,14 +159,15 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
       const callees = missedCallees(call?.rings ?? [])
       if (!call || callees.length === 0) return
       const { code, company, withVideo } = call
+      set({ error: null })
       try {
         const fresh = await ringCallees(clientFor(call.account), company, code, callees, withVideo)
-        if (!isStill(code)) return
         change(code, ({ rings }) => ({ over: false, rings: withRings(rings, fresh) }))
-        startPolling()
       } catch (error) {
         set({ error: refusalText(error, 'Kunne ikke ringe igjen') })
       }
+      // Without an answer it may ring all the same.
+      if (isStill(code)) startPolling()
     },
 
     async invite({ code, company, title }, emails, { withVideo } = {}) {

@@ -165,7 +165,7 @@ function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomPro
       cameraEnabled={cameraOn}
       headerExtra={(
         <>
-          {isHost && <OutgoingCallStatus code={meeting.code} />}
+          {isHost && <OutgoingCallStatus code={meeting.code} onFailure={showNotice} />}
           <MeetingAudio room={room} />
         </>
       )}

@@ -6,12 +6,18 @@ import styles from './OutgoingCallStatus.module.css'
 import { useMeetingStores } from './stores.tsx'
 
 /** Who is being rung, and what became of it. */
-export function OutgoingCallStatus({ code }: { code: string }) {
+export function OutgoingCallStatus({ code, onFailure }: { code: string; onFailure: (text: string) => void }) {
   const { calls } = useMeetingStores()
   const outgoing = useStore(calls, state => state.outgoing)
   const rings = outgoing?.code === code ? outgoing.rings : []
   const isRinging = anyRinging(rings)
   const isMissed = nobodyAnswered(rings)
+
+  async function ringAgain() {
+    await calls.getState().ringAgain()
+    const { error } = calls.getState()
+    if (error) onFailure(error)
+  }
   return (
     // Stays in the page while it is empty, so that changes are read out.
     <div role="status">
@@ -29,7 +35,7 @@ export function OutgoingCallStatus({ code }: { code: string }) {
             </ul>
           </div>
           {isMissed && missedCallees(rings).length > 0 && (
-            <PillButton icon="call" label="Ring igjen" onPress={() => void calls.getState().ringAgain()} />
+            <PillButton icon="call" label="Ring igjen" onPress={() => void ringAgain()} />
           )}
           {isRinging && <PillButton icon="close" label="Legg på" onPress={() => void calls.getState().hangUp()} />}
         </div>
