@@ -7,7 +7,7 @@ import { sameValue } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { changeRow, findRow } from './rows.ts'
 import type { DraftActions, DraftStore, FileCaption } from './state.ts'
-import { followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const SAVE_PAUSE_MS = 800
 /** The words of this time are lost when the app ends at once. */
@@ -17,11 +17,13 @@ const KEEP_PAUSE_MS = 200
  * Texts that are being written. Until the server has confirmed one, no answer of the server may take its place, and the
  * page's database has it for the next start. Those of secure conversations stay there, sealed.
  */
-export function createDrafts(set: SetChat, get: GetChat, { cache, clock, keys }: ChatCore) {
+export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights, keys }: ChatCore) {
   const store: DraftStore = createStore(() => ({ texts: {} }))
   /** Written here and not confirmed yet; the value is the timer of the next save. */
   const unsaved = new Map<ConversationRef, unknown>()
   const savedAt = new Map<ConversationRef, number>()
+  /** The draft of the row is what stood in the field here. Else it may be what another device writes. */
+  const ours = new Set<ConversationRef>()
   /** What the database has been asked for, and what this device's keys can't open yet. Null: no answer so far. */
   let locked: KeptDraft[] | null = null
   let keeping: unknown = null
@@ -42,11 +44,15 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, keys }:
   function showOnRow(ref: ConversationRef | null): void {
     if (!ref || !unsaved.has(ref)) return
     const text = textOf(ref).trim()
+    if (text) ours.add(ref)
     if ((findRow(get().conversations, ref)?.draft?.text ?? '') === text) return
     set(state => ({ conversations: changeRow(state.conversations, ref, () => ({ draft: text ? { text } : null })) }))
   }
 
-  async function save(ref: ConversationRef): Promise<void> {
+  /** One save after the other, or an earlier text would come back. */
+  const save = (ref: ConversationRef) => flights.run(flightKey(get().session, `draft:${ref}`), () => put(ref))
+
+  async function put(ref: ConversationRef): Promise<void> {
     showOnRow(ref)
     const { client, conversations } = get()
     const row = findRow(conversations, ref)
@@ -65,6 +71,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, keys }:
     if (!isCurrent() || textOf(ref) !== text) return
     unsaved.delete(ref)
     savedAt.set(ref, clock.now())
+    if (!text.trim()) ours.delete(ref)
     keep()
   }
 
@@ -125,8 +132,14 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, keys }:
       if (text.trim()) {
         keepSoon()
       } else {
-        // Sent: nothing may claim that there is still a draft, not even after a quick restart.
-        showOnRow(ref)
+        // Sent: nothing may claim that there is still a draft, not even after a quick restart or on another device.
+        clock.clearTimeout(unsaved.get(ref))
+        if (ours.has(ref)) {
+          showOnRow(ref)
+          void save(ref)
+        } else {
+          unsaved.delete(ref)
+        }
         keep()
       }
     },
@@ -161,7 +174,10 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, keys }:
     open(ref: ConversationRef): void {
       const stored = findRow(get().conversations, ref)?.draft?.text ?? ''
       // The server keeps no spaces at the ends, but the person goes on from them.
-      if (!unsaved.has(ref) && textOf(ref).trim() !== stored) setText(ref, stored)
+      if (unsaved.has(ref)) return
+      if (textOf(ref).trim() !== stored) setText(ref, stored)
+      if (stored) ours.add(ref)
+      else ours.delete(ref)
     },
 
     /** Keeps the draft of this device in a row that the server was asked for at `askedAt`. */
@@ -195,6 +211,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, keys }:
       for (const timer of unsaved.values()) clock.clearTimeout(timer)
       unsaved.clear()
       savedAt.clear()
+      ours.clear()
       locked = null
       store.setState({ texts: {} })
     },

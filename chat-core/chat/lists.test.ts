@@ -208,6 +208,40 @@ test('a draft belongs to who writes it: no old answer of the server takes its pl
   expect(draftOf()).toBeUndefined()
 })
 
+test('an answer from one device leaves alone what another one writes, and what was sent comes back nowhere', async () => {
+  const [one, two] = await Promise.all([0, 1].map(() => office.signIn(INGRID, { clock: fastClock(20) })))
+  const ref = directWith(one!, JONAS)
+  const rowOf = (chat: ChatStore) => findRow(chat.getState().conversations, ref)?.draft?.text
+  const field = (chat: ChatStore) => chat.getState().drafts.getState().texts[ref] ?? ''
+  /** As the field does: it is emptied when its text is sent. */
+  const send = async (chat: ChatStore, text: string) => {
+    chat.getState().saveDraft(ref, '')
+    await chat.getState().send(text)
+  }
+  await two!.getState().openConversation(ref)
+  one!.getState().saveDraft(ref, 'Om budsjettet: vi må')
+  await eventually(async () => {
+    await two!.getState().refreshConversations()
+    expect(rowOf(two!)).toBe('Om budsjettet: vi må')
+  })
+  await send(two!, 'Ja')
+  await one!.getState().openConversation(ref)
+  await one!.getState().refreshConversations()
+  expect([rowOf(one!), field(one!)]).toEqual(['Om budsjettet: vi må', 'Om budsjettet: vi må'])
+
+  // Written with a pause, and sent while the save is on its way.
+  one!.getState().closeConversation()
+  office.workspace.faults.add({ path: '/draft', delay: 100, times: 1 })
+  one!.getState().saveDraft(ref, 'Ferdig')
+  await new Promise(done => setTimeout(done, 60))
+  await one!.getState().openConversation(ref)
+  await send(one!, 'Ferdig')
+  two!.getState().closeConversation()
+  await new Promise(done => setTimeout(done, 200))
+  await two!.getState().openConversation(ref)
+  await eventually(() => expect([rowOf(two!), field(two!)]).toEqual([undefined, '']))
+})
+
 test('a draft of a secure conversation stays here, and none reaches another account', async () => {
   const wire = createWire(office.workspace, INGRID)
   const ingrid = await office.signIn(INGRID, { clock: fastClock(), fetch: wire.fetch })
