@@ -44,7 +44,7 @@ export const restoreFiles = (world: BulkWorld, files: readonly DriveFile[]): Pro
     failed: name => `Kunne ikke gjenopprette ${name}.`,
     apply(restored) {
       if (world.drive.getState().trashed) unlist(world, restored)
-      else void world.drive.getState().refresh()
+      else void world.drive.getState().renew()
     },
   })
 

@@ -53,7 +53,7 @@ export function createFolderActions({ chat, drive }: ViewsWorld): FolderActions 
         apply(answer) {
           result = answer
           if (drive.getState().trashed) unlist(folder)
-          else void drive.getState().refresh()
+          else void drive.getState().renew()
         },
       })
       return result

@@ -19,7 +19,8 @@ import { BottomTabBar } from '../shell/TabBar.tsx'
 import { useAssistant, useCases, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
 import {
-  useAssistantContext, useChatPolling, useDirectory, useMailPolling, useNewsPolling, useSecureKeys, useWakeUp,
+  useAssistantContext, useChatPolling, useDirectory, useEndOfAdding, useMailPolling, useNewsPolling, useSecureKeys,
+  useWakeUp,
 } from './background.ts'
 import { useListShortcuts } from './listShortcuts.ts'
 import { useRestOfCode } from './later.tsx'
@@ -45,6 +46,7 @@ export function App({ signIn, brand, keys, device }: {
   useSecureKeys(keys, device.name, device.platform)
   useLostFocus()
   useKeys({ Escape: cancelAdding }, { active: adding })
+  useEndOfAdding(adding && !signIn.busy && !signIn.sms?.codeSent)
 
   if (status === 'starting') {
     return <div className={styles.starting}><Spinner size={28} /></div>

@@ -18,6 +18,21 @@ export function useWakeUp(): void {
   })
 }
 
+/** Whoever follows a link or a notification wants to see what it opens, and not the login of one more account. */
+export function useEndOfAdding(mayEnd: boolean): void {
+  const { chat, meetings, shell } = useStores()
+  useEffect(() => {
+    if (!mayEnd) return
+    const end = () => chat.getState().cancelAddAccount()
+    const stops = [
+      chat.subscribe((state, before) => state.openRequests !== before.openRequests && end()),
+      meetings.subscribe((state, before) => state.pending !== before.pending && end()),
+      shell.subscribe((state, before) => (state.tab !== before.tab || state.overlays !== before.overlays) && end()),
+    ]
+    return () => stops.forEach(stop => stop())
+  }, [chat, meetings, shell, mayEnd])
+}
+
 /** How often the server is asked beside the event stream, in milliseconds. */
 const inboxPollInterval = 15_000
 const threadPollInterval = (isLive: boolean) => (isLive ? 30_000 : 5000)

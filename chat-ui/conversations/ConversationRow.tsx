@@ -63,6 +63,8 @@ export const ConversationRow = memo(function ConversationRow({
       tabIndex={isTabStop ? 0 : -1}
       data-conversation
       onPress={() => onPress(conversation)}
+      onLongPress={onMenu && (at => onMenu(conversation, at))}
+      holdMs={500}
       onMenu={onMenu && (at => onMenu(conversation, at))}
     >
       <ConversationAvatar conversation={conversation} size={inColumn ? 54 : 52} />

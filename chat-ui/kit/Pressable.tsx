@@ -15,7 +15,9 @@ export type Press = {
 export type PressableProps = Omit<ComponentProps<'button'>, 'onClick' | 'onContextMenu'> & {
   onPress?: (press: Press) => void
   /** The pointer was held down for a moment. Offer the same in another way too: by `onMenu`, or in a menu. */
-  onLongPress?: () => void
+  onLongPress?: (at: Point) => void
+  /** How long that is. Longer where a slow press is to count as a press. */
+  holdMs?: number
   /** Right click, or the keyboard's menu key: gets the place for the menu. */
   onMenu?: (at: Point) => void
   /** What a press does, for people who hear the page. */
@@ -24,9 +26,9 @@ export type PressableProps = Omit<ComponentProps<'button'>, 'onClick' | 'onConte
 
 /** A native button without a look of its own. Never put one inside another: make them neighbours. */
 export function Pressable({
-  onPress, onLongPress, onMenu, hint, className, type = 'button', ...rest
+  onPress, onLongPress, holdMs = 250, onMenu, hint, className, type = 'button', ...rest
 }: PressableProps) {
-  const long = useLongPress(onLongPress)
+  const long = useLongPress(onLongPress, holdMs)
   return (
     <button
       type={type}
@@ -40,23 +42,21 @@ export function Pressable({
   )
 }
 
-const HOLD_MS = 250
-
 /** The click that follows a long press is part of it. */
-function useLongPress(onLongPress: (() => void) | undefined) {
+function useLongPress(onLongPress: PressableProps['onLongPress'], holdMs: number) {
   const hold = useRef<{ timer?: ReturnType<typeof setTimeout>; isOver: boolean }>({ isOver: false })
   const end = () => clearTimeout(hold.current.timer)
   return {
     tookClick: () => hold.current.isOver,
     props: onLongPress && {
-      onPointerDown({ button }: PointerEvent) {
+      onPointerDown({ button, clientX: x, clientY: y }: PointerEvent) {
         end()
         hold.current.isOver = false
         if (button !== 0) return
         hold.current.timer = setTimeout(() => {
           hold.current.isOver = true
-          onLongPress()
-        }, HOLD_MS)
+          onLongPress({ x, y })
+        }, holdMs)
       },
       onPointerUp: end,
       onPointerLeave: end,

@@ -91,8 +91,10 @@ function watchLostFocus(): () => void {
       if (standIn) return
     }
     // A call or a notice came in between, and whoever was writing goes on there.
-    const next = (!control.isConnected && !place.box.closest(sections) && whereBefore())
-      || successor(place, loss.added, way)
+    const before = !control.isConnected && !place.box.closest(sections) && whereBefore()
+    const next = before || successor(place, loss.added, way)
+    // This was a way back, and its last step, often "Avbryt", must not be looked for in what opens next.
+    if (before || (next && nameOf(next) === way)) ways.delete(place.box)
     // Without one, it comes later.
     next?.focus({ preventScroll: true })
     if (control.isConnected) loss.standIn = next

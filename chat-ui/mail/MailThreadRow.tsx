@@ -58,6 +58,7 @@ export const MailThreadRow = memo(function MailThreadRow({ thread, isSelected, i
         data-testid={`mail-row-${thread.thread_id}`}
         tabIndex={tabIndex}
         onLongPress={toggle}
+        holdMs={350}
         onPress={() => (isSelecting ? toggle() : void mail.getState().open(thread))}
       >
         <span className={styles.line}>

@@ -17,7 +17,8 @@ export async function showMessageBox(
     })
     session.on('Page.loadEventFired', () => {
       const contents = JSON.stringify({ message, detail, buttons })
-      session.send('Runtime.evaluate', { expression: `show(${contents})` }).catch(reject)
+      // The blank page may load first, and knows no `show`. Of a closed window `ended` tells.
+      session.send('Runtime.evaluate', { expression: `show(${contents})` }).catch(() => undefined)
     })
     openPanel(page, { title: 'Zelto Chat', width: 480, height: 240, markup: MARKUP, script: runBox }).catch(reject)
   })

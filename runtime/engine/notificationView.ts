@@ -58,9 +58,14 @@ export function createNotificationView() {
     return element
   }
 
+  /** The pointer has moved on these. One that came up under a resting pointer is read by nobody. */
+  const pointedAt = new WeakSet<HTMLElement>()
+
   /** Somebody is reading it, or has begun a reply. */
   function isInUse(card: HTMLElement): boolean {
-    return card.matches(':hover, :focus-within') || Boolean(card.querySelector('input')?.value)
+    return (pointedAt.has(card) && card.matches(':hover'))
+      || card.matches(':focus-within')
+      || Boolean(card.querySelector('input')?.value)
   }
 
   function makeRoom() {
@@ -114,6 +119,9 @@ export function createNotificationView() {
       form.onsubmit = event => {
         event.preventDefault()
         if (reply.value.trim()) done('reply', reply.value)
+      }
+      card.onpointermove = ({ movementX, movementY }) => {
+        if (movementX || movementY) pointedAt.add(card)
       }
       // What is typed here is no business of the page's own keys.
       card.onkeydown = event => event.stopPropagation()

@@ -38,8 +38,9 @@ async function ask(engine: Engine, title: string, folder: string, file: string |
       resolve(path)
       void page.close().catch(() => {})
     }
+    // The blank page may load first, and knows no `show`. Of a closed window `ended` tells.
     const show = (contents: Contents) =>
-      session.send('Runtime.evaluate', { expression: `show(${JSON.stringify(contents)})` }).catch(() => finish(null))
+      session.send('Runtime.evaluate', { expression: `show(${JSON.stringify(contents)})` }).catch(() => undefined)
 
     session.on('Runtime.bindingCalled', ({ payload }: { payload: string }) => {
       const request = JSON.parse(payload) as Request

@@ -90,11 +90,17 @@ function Problem() {
   return <ErrorLine inset text={spacesError ?? actionError} onRetry={spacesError ? retry : undefined} />
 }
 
-/** The headings of the list give way to what can be done with a selection. */
+/**
+ * The headings of the list give way to what can be done with a selection. Its room is always there: nothing may move
+ * under a double click.
+ */
 function Above({ isList, runVerb }: { isList: boolean; runVerb: RunFileVerb }) {
   const files = useSelectedFiles()
-  if (files.length > 0) return <SelectionBar files={files} runVerb={runVerb} />
-  return isList && <FileTableHead />
+  return (
+    <div className={styles.above}>
+      {files.length > 0 ? <SelectionBar files={files} runVerb={runVerb} /> : isList && <FileTableHead />}
+    </div>
+  )
 }
 
 function EmptyList() {

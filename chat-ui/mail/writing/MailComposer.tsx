@@ -174,6 +174,7 @@ function Body({ isFirst }: { isFirst: boolean }) {
       className={classes(styles.field, styles.body)}
       aria-label="Innhold"
       placeholder="Skriv e-post"
+      autoComplete="off"
       autoFocus={isFirst}
       value={body}
       onChange={event => mail.getState().write({ body: event.target.value })}
