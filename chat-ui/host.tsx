@@ -19,6 +19,11 @@ export type Host = {
   /** Opens an address in the browser, also when the app could show it. */
   openOutside?: (url: string) => void
   openMeetingPage?: OpenMeetingPage
+  /**
+   * Something is half-written that is kept nowhere: the person is asked before the page goes. Answers how to say that it
+   * is saved, or thrown away.
+   */
+  holdPage?: () => () => void
   /** Takes the person into a meeting. Without it the list of meetings isn't offered. */
   joinMeeting?: (code: string) => void
   copyText?: (text: string) => Promise<void>

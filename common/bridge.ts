@@ -51,6 +51,8 @@ export type BridgeCalls = {
   'zelto:vault:unlock': () => boolean
   'zelto:vault:clipboardClear': (text: string) => boolean
   'zelto:vault:protect': (on: boolean) => true
+  /** Whether something is half-written that is kept nowhere. The person is then asked before the page goes. */
+  'zelto:unsaved': (on: boolean) => true
   'zelto:badge': (count: number) => true
   'zelto:download': (url: string, name: string) => boolean
   /** Answers the file's token for `LENT_FILE`; null, or a failure, where only the page can read it. */
@@ -124,6 +126,7 @@ export const BRIDGE_MEMBERS = {
   vaultClipboardClear: 'zelto:vault:clipboardClear',
   vaultProtect: 'zelto:vault:protect',
   onVaultLock: 'zelto:vault:lock',
+  setUnsaved: 'zelto:unsaved',
   setBadge: 'zelto:badge',
   download: 'zelto:download',
   lendFile: 'zelto:file:lend',

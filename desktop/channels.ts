@@ -23,6 +23,7 @@ import type { Vault } from './system/vault.ts'
 import type { MainWindow } from './window/mainWindow.ts'
 import type { Handle } from './window/pageBridge.ts'
 import type { DeepLinkQueue, PageQueue } from './window/pageQueue.ts'
+import type { Unsaved } from './window/unsaved.ts'
 
 /** The answer of a request that has nothing else to tell. */
 const done = true as const
@@ -53,11 +54,12 @@ export function registerChannels(
     settings: ShellSettingsKeeper
     showBadge: (count: unknown) => void
     support: Support
+    unsaved: Unsaved
     vault: Vault
   },
 ): void {
   const { accounts, attachments, build, chat, controllers, deepLinks, lentFiles, log, news, notifications } = options
-  const { platform, preferences, settings, showBadge, support, vault } = options
+  const { platform, preferences, settings, showBadge, support, unsaved, vault } = options
   const { state, session, keys, browserSignIn } = accounts
   const { artifacts, linkedFolder, meeting, portal, room, screenshots, updates } = controllers
 
@@ -107,6 +109,10 @@ export function registerChannels(
     return done
   })
   handle('zelto:notification:settings', () => notifications.openSettings())
+  handle('zelto:unsaved', on => {
+    unsaved.set(on)
+    return done
+  })
   handle('zelto:badge', count => {
     showBadge(count)
     return done

@@ -68,6 +68,21 @@ test('closing hides the window while the tray item is there, until the app quits
   expect(close.preventDefault).toHaveBeenCalledTimes(1)
 })
 
+test.each([['Avbryt', 0], ['Forkast', 1]])('what is kept nowhere is asked for before the app ends: %s', async (_button, pressedButton) => {
+  const { app, ask, becomeReady, did, system, windows } = start()
+  await becomeReady()
+  await ask('zelto:unsaved', true)
+  system.pressedButton = pressedButton
+  const quit = { preventDefault: vi.fn() }
+  app.emit('before-quit', quit)
+  expect(quit.preventDefault).toHaveBeenCalled()
+  await vi.waitFor(() => expect(did.slice(-1 - pressedButton)).toEqual(['say Forkaste det du har skrevet?', 'quit'].slice(0, 1 + pressedButton)))
+
+  const again = { preventDefault: vi.fn() }
+  windows[0]!.webContents.emit('will-prevent-unload', again)
+  expect(again.preventDefault).toHaveBeenCalledTimes(pressedButton)
+})
+
 test('links wait for a page that listens, also while it loads again', async () => {
   const { app, did, windows, ask, becomeReady } = start()
   const link = (code: string) => `vaduzuzev://mote/abcde${code}`

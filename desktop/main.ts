@@ -44,6 +44,7 @@ import { createAppMenu } from './window/appMenu.ts'
 import { createMainWindow } from './window/mainWindow.ts'
 import { createPageBridge } from './window/pageBridge.ts'
 import { DeepLinkQueue, PageQueue } from './window/pageQueue.ts'
+import { createUnsaved } from './window/unsaved.ts'
 
 /** Where the built app lies; all absolute. */
 export type DesktopPaths = {
@@ -153,6 +154,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
   const news = new PageQueue<NotificationNews>()
   let quitting = false
 
+  const unsaved = createUnsaved({ platform, window: () => chat.window(), log })
   const chat = createMainWindow({
     platform,
     preload: paths.preload,
@@ -164,6 +166,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     preferences,
     queues: [deepLinks, news],
     staysOpen: () => !quitting && (platform.os === 'darwin' || tray.shown()),
+    unsaved,
     openLink: url => links.openLink(url),
     lockVault: moment => vault.lock(moment),
     logger,
@@ -228,6 +231,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     settings,
     showBadge: createBadge({ platform, resources, window, tray }),
     support,
+    unsaved,
     vault,
   })
 
@@ -257,7 +261,8 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     activeBaseUrl: () => activeAccount(accounts.state.session)?.baseUrl,
     log,
   })
-  app.on('before-quit', () => {
+  app.on('before-quit', event => {
+    if (unsaved.holds(() => app.quit())) return event.preventDefault()
     controllers.artifacts.close()
     quitting = true
     controllers.portal.end()

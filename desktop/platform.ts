@@ -19,7 +19,7 @@ export type AppEvents = {
   'open-url': [event: PlatformEvent, url: string]
   'open-file': [event: PlatformEvent, path: string]
   activate: []
-  'before-quit': []
+  'before-quit': [event: PlatformEvent]
   'will-quit': []
   quit: []
   'window-all-closed': []
@@ -215,6 +215,8 @@ export type PageEvents = {
   'will-navigate': [event: PlatformEvent & { url: string }]
   'will-redirect': [event: PlatformEvent & { url: string }]
   'will-attach-webview': [event: PlatformEvent]
+  /** The page asks to stay instead of loading again. Preventing that lets it go. */
+  'will-prevent-unload': [event: PlatformEvent]
   'console-message': [event: { level: string | number; message: string; sourceId: string; lineNumber: number }]
   'render-process-gone': [event: unknown, details: { reason: string; exitCode: number }]
   'context-menu': [event: PlatformEvent, params: ContextMenuParams]
@@ -235,6 +237,7 @@ export interface WebContents extends Emitter<PageEvents> {
   readonly session: PlatformSession
   readonly mainFrame: Frame
   getURL(): string
+  reload(): void
   send(channel: string, ...args: unknown[]): void
   /** With `userGesture` the page may for a moment do what it may only when somebody has used it. */
   executeJavaScript(code: string, userGesture: boolean): Promise<unknown>

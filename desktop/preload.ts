@@ -18,6 +18,7 @@ const outgoing: { [M in BridgeMember]?: (...args: unknown[]) => unknown[] } = {
   clearKeys: account => [text(account)],
   vaultClipboardClear: value => [text(value)],
   vaultProtect: on => [Boolean(on)],
+  setUnsaved: on => [Boolean(on)],
   download: (url, name) => [text(url), text(name)],
   captureScreen: mode => [text(mode ?? 'selection')],
   appearance: textOrNothing,

@@ -117,6 +117,17 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
     recordScreen,
     ...(bridge && {
       download: (url, name) => bridge.download(url, name),
+      holdPage() {
+        const refuse = (event: Event) => event.preventDefault()
+        const tell = (on: boolean) => void bridge.setUnsaved(on).catch((error: unknown) => console.warn('The page is not held', error))
+        tell(true)
+        // Electron asks the page itself before it loads again.
+        window.addEventListener('beforeunload', refuse)
+        return () => {
+          tell(false)
+          window.removeEventListener('beforeunload', refuse)
+        }
+      },
       saveImage: (url, name) => bridge.saveAs(url, name),
       copyImage: url => bridge.copyImage(url),
       appearance: choice => bridge.appearance(choice),

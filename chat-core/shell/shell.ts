@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { AgentProposal } from '../agents/proposal.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
+import type { VaultSecret } from '../api/vault.ts'
 import type { SettingsScreen } from '../cards/actions.ts'
 import type { Presentation } from '../cards/presentation.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
@@ -49,6 +50,8 @@ export type Overlay =
   | { kind: 'report'; report: Presentation }
   /** Pictures of a post of the company feed. */
   | { kind: 'pictures'; pictures: readonly FeedFile[]; index: number }
+  /** Writes an entry of the vault of a company; without a `secret` a new one. */
+  | { kind: 'vaultEntry'; company: string; secret?: VaultSecret }
   /** Asks before unsent messages go with the account. */
   | { kind: 'signOut' }
 

@@ -31,6 +31,7 @@ const views: { [K in Kind]: ComponentType<OverlayProps<K>> } = {
   shortcuts: later(() => import('../shell/KeyboardShortcuts.tsx'), 'ShortcutsHelpDialog'),
   signOut: later(() => import('../shell/SignOutDialog.tsx'), 'SignOutDialog'),
   task: later(() => import('../tasks/CreateTaskDialog.tsx'), 'CreateTaskDialog'),
+  vaultEntry: later(() => import('../vault/VaultEditor.tsx'), 'VaultEditor'),
 }
 
 /** Everything that lies over the frame, the newest on top. Escape closes one after the other. */

@@ -75,9 +75,12 @@ function watchLostFocus(): () => void {
     const { control, places, since, standIn } = loss
     const place = placeLeft(places)
     const way = place && ways.get(place.box)
-    if (place && !control.isConnected) ways.set(place.box, nameOf(control))
-
     const at = document.activeElement
+    if (place && !control.isConnected) {
+      // What led back to where the focus was, often "Avbryt", must not be looked for in what opens next.
+      if (recent.slice(0, -1).some(one => one.deref() === at)) ways.delete(place.box)
+      else ways.set(place.box, nameOf(control))
+    }
     if (!place || (at !== document.body && at !== standIn)) return stop()
     if (canTakeFocus(control)) {
       // If it never was off, somebody has pressed beside it.
@@ -93,7 +96,6 @@ function watchLostFocus(): () => void {
     // A call or a notice came in between, and whoever was writing goes on there.
     const before = !control.isConnected && !place.box.closest(sections) && whereBefore()
     const next = before || successor(place, loss.added, way)
-    // This was a way back, and its last step, often "Avbryt", must not be looked for in what opens next.
     if (before || (next && nameOf(next) === way)) ways.delete(place.box)
     // Without one, it comes later.
     next?.focus({ preventScroll: true })

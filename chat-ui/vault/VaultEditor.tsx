@@ -1,23 +1,34 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import type { VaultScope, VaultSecret } from '../../chat-core/api/vault.ts'
+import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { vaultSaveScopes, vaultScopesFor, vaultTypeOptions, vaultVisibilityOptions } from '../../chat-core/vault/labels.ts'
+import { useHost } from '../host.tsx'
 import {
   DialogForm, DiscardDialog, IconButton, OptionChips, Sheet, Switch, Text, TextArea, TextField,
 } from '../kit/index.ts'
 import { useStores, useVault } from '../stores.tsx'
 import styles from './vault.module.css'
 
-type EditorProps = {
-  /** The one in which the person began: it is saved there, whichever is chosen since. */
-  company: string
-  /** Left out for a new entry. */
-  secret?: VaultSecret
-  onClose: () => void
+/**
+ * Lies over the frame, so that nothing leads away from what is being written. `company` is the one in which the person
+ * began: it is saved there, whichever is chosen since.
+ */
+export function VaultEditor(props: OverlayProps<'vaultEntry'>) {
+  const { onClose } = props
+  const epoch = useVault(state => state.epoch)
+  const [begunIn] = useState(epoch)
+  const isEmptied = epoch !== begunIn
+  useEffect(() => {
+    if (isEmptied) onClose()
+  }, [isEmptied, onClose])
+  // Nothing of the vault stays in the page when it is locked.
+  return !isEmptied && <Editor {...props} />
 }
 
-export function VaultEditor({ company, secret, onClose }: EditorProps) {
+function Editor({ company, secret, onClose }: OverlayProps<'vaultEntry'>) {
   const { capabilities, vault } = useStores()
+  const { holdPage } = useHost()
   const isAdmin = useStore(capabilities, state => state.admin)
   const isSaving = useVault(state => state.saving)
   const error = useVault(state => state.saveError)
@@ -31,10 +42,12 @@ export function VaultEditor({ company, secret, onClose }: EditorProps) {
     return () => vault.getState().dismissError()
   }, [vault])
 
+  // A new password may stand nowhere else yet, and is written down nowhere.
+  const isWritten = value !== '' || JSON.stringify(draft) !== JSON.stringify(begun)
+  useEffect(() => (isWritten ? holdPage?.() : undefined), [holdPage, isWritten])
   const close = () => {
     if (vault.getState().saving) return
-    // A new password may stand nowhere else yet.
-    if (value || JSON.stringify(draft) !== JSON.stringify(begun)) setLeaving(true)
+    if (isWritten) setLeaving(true)
     else onClose()
   }
   async function save() {

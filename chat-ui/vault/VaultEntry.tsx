@@ -4,8 +4,7 @@ import { vaultScopeLabel, vaultTypeLabel } from '../../chat-core/vault/labels.ts
 import {
   BackHeader, ConfirmDialog, EmptyText, ErrorLine, OptionChips, Over, PillButton, ScrollArea,
 } from '../kit/index.ts'
-import { useChat, useStores, useVault } from '../stores.tsx'
-import { VaultEditor } from './VaultEditor.tsx'
+import { useChat, useShell, useStores, useVault } from '../stores.tsx'
 import { VaultLog } from './VaultLog.tsx'
 import { VaultOverview } from './VaultOverview.tsx'
 import { VaultShares } from './VaultShares.tsx'
@@ -33,9 +32,9 @@ export function VaultEntry() {
 }
 
 function OpenEntry({ entry: { company, secret } }: { entry: VaultDetail & { company: string } }) {
-  const { vault } = useStores()
+  const { shell, vault } = useStores()
   const [chosen, setTab] = useState<Tab>('overview')
-  const [isEditing, setEditing] = useState(false)
+  const isEditing = useShell(state => state.overlays.some(({ kind }) => kind === 'vaultEntry'))
   const [asked, setAsked] = useState<VaultStatus | null>(null)
   const error = useVault(state => state.saveError)
   const isOfOther = useChat(state => state.company !== company) && (secret.scope ?? 'company') === 'company'
@@ -44,6 +43,7 @@ function OpenEntry({ entry: { company, secret } }: { entry: VaultDetail & { comp
     if (isOfOther && !isEditing) vault.getState().close()
   }, [vault, isOfOther, isEditing])
   const mayManage = secret.can_manage === true
+  const edit = () => shell.getState().show({ kind: 'vaultEntry', company, secret })
   const tab = chosen === 'shares' && !mayManage ? 'overview' : chosen
   const tabs: { key: Tab; label: string }[] = [
     { key: 'overview', label: 'Oversikt' },
@@ -57,7 +57,7 @@ function OpenEntry({ entry: { company, secret } }: { entry: VaultDetail & { comp
         subtitle={[vaultTypeLabel(secret.secret_type), vaultScopeLabel(secret.scope)].filter(Boolean).join(' · ')}
         onBack={vault.getState().close}
         right={mayManage && (
-          <PillButton label="Rediger" accessibilityLabel="Rediger oppføringen" onPress={() => setEditing(true)} />
+          <PillButton label="Rediger" accessibilityLabel="Rediger oppføringen" onPress={edit} />
         )}
       />
       <div className={styles.tabs}><OptionChips options={tabs} value={tab} onChange={setTab} /></div>
@@ -69,7 +69,6 @@ function OpenEntry({ entry: { company, secret } }: { entry: VaultDetail & { comp
           {!isEditing && <ErrorLine text={error} />}
         </div>
       </ScrollArea>
-      {isEditing && <VaultEditor company={company} secret={secret} onClose={() => setEditing(false)} />}
       {asked && (
         <ConfirmDialog
           {...questions[asked]}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import { isVaultLocked } from '../../chat-core/vault/vaultStore.ts'
 import { Icon } from '../icons/index.ts'
@@ -6,7 +6,6 @@ import { EmptyText, ErrorLine, ListScreen, Middle, PrimaryPillButton, Text } fro
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useVault } from '../stores.tsx'
-import { VaultEditor } from './VaultEditor.tsx'
 import { VaultEntry } from './VaultEntry.tsx'
 import { VaultList } from './VaultList.tsx'
 import styles from './vault.module.css'
@@ -45,13 +44,11 @@ function LockedVault() {
 }
 
 function OpenVault() {
-  const { capabilities, vault } = useStores()
+  const { capabilities, shell, vault } = useStores()
   const company = useChat(state => state.company)
   const hasEntry = useVault(state => state.active !== null || state.loadingDetail || state.detailError !== null)
   const mustAsk = useVault(state => !state.loaded && !state.loading)
   const isNoAdmin = useStore(capabilities, state => state.admin === false)
-  /** The company in which the person began to write a new entry. */
-  const [writingIn, setWritingIn] = useState<string | null>(null)
   useReload(() => vault.getState().refresh())
   useEffect(() => {
     if (mustAsk && company) void vault.getState().refresh()
@@ -62,9 +59,12 @@ function OpenVault() {
   // Another section is no place for an open value.
   useEffect(() => () => vault.getState().hide(), [vault])
   return (
-    <ListScreen className={styles.list} list={<VaultList onNew={() => setWritingIn(company)} />} isCovered={hasEntry}>
+    <ListScreen
+      className={styles.list}
+      list={<VaultList onNew={() => shell.getState().show({ kind: 'vaultEntry', company })} />}
+      isCovered={hasEntry}
+    >
       {hasEntry && <VaultEntry />}
-      {writingIn !== null && <VaultEditor company={writingIn} onClose={() => setWritingIn(null)} />}
     </ListScreen>
   )
 }

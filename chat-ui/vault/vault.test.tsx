@@ -8,10 +8,18 @@ import { createCapabilitiesStore } from '../../chat-core/shell/capabilities.ts'
 import { createShellStore } from '../../chat-core/shell/shell.ts'
 import { createVaultStore } from '../../chat-core/vault/vaultStore.ts'
 import { HostProvider } from '../host.tsx'
-import { StoresProvider, type Stores } from '../stores.tsx'
+import { StoresProvider, useShell, useStores, type Stores } from '../stores.tsx'
+import { VaultEditor } from './VaultEditor.tsx'
 import { VaultScreen } from './VaultScreen.tsx'
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+
+/** What lies over the frame in the app. */
+function OverVault() {
+  const { shell } = useStores()
+  const overlay = useShell(state => state.overlays.find(one => one.kind === 'vaultEntry'))
+  return overlay && <VaultEditor key={overlay.id} {...overlay} onClose={() => shell.getState().close('vaultEntry')} />
+}
 
 test('a locked vault shows nothing, opens for the person, and forgets what was on the screen', async () => {
   const chat = createChatStore()
@@ -23,11 +31,16 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
   vault.getState().setUnlockHook(async () => answers.shift()!)
 
   const copySecret = vi.fn(async (_text: string) => {})
+  let held = 0
+  const holdPage = () => {
+    held += 1
+    return () => void (held -= 1)
+  }
   const page = document.body.appendChild(document.createElement('div'))
   await act(async () =>
     createRoot(page).render(
-      <HostProvider host={{ openLink: async () => {}, copySecret }}>
-        <StoresProvider stores={stores as Partial<Stores> as Stores}><VaultScreen /></StoresProvider>
+      <HostProvider host={{ openLink: async () => {}, copySecret, holdPage }}>
+        <StoresProvider stores={stores as Partial<Stores> as Stores}><VaultScreen /><OverVault /></StoresProvider>
       </HostProvider>,
     ))
   const unlock = () => act(async () => page.querySelector<HTMLElement>('[aria-label="Lås opp hvelvet"]')!.click())
@@ -41,11 +54,13 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
     act(async () => [...page.querySelectorAll('button')].findLast(button => button.textContent?.trim() === label)!.click())
   const escape = () => act(async () => void window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })))
   await press('Ny')
+  expect(held).toBe(0)
   await press('Token')
+  expect(held).toBe(1)
   await escape()
   expect(page.textContent).toContain('Forkaste det du har skrevet?')
   await press('Forkast')
-  expect(page.textContent).not.toContain('Legg i hvelvet')
+  expect([page.textContent.includes('Legg i hvelvet'), held]).toEqual([false, 0])
 
   const secret = { secret_id: 'ovn', name: 'Ovnen', status: 'active', can_reveal: true, allow_reveal: false }
   const value = 'linje 1\r\nlinje 2'
@@ -65,7 +80,10 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
   expect(page.textContent).toContain('Visning er skrudd av for denne oppføringen.')
   await act(async () => vault.setState({ active: { company: 'another', secret, shares: [] } }))
   expect(page.innerHTML).not.toContain('Ovnen')
+  await press('Ny')
+  await press('Token')
   await act(async () => vault.getState().lock())
+  expect([page.textContent.includes('Legg i hvelvet'), held]).toEqual([false, 0])
   expect(page.textContent).toContain('Hvelvet er låst')
   expect(page.innerHTML).not.toMatch(/Ovnen|linje/)
 })

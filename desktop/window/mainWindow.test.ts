@@ -20,6 +20,7 @@ test('a window that opens anew leaves a running meeting alone, and a page that l
     preferences: createPreferences('/none', log),
     queues: [],
     staysOpen: () => false,
+    unsaved: { set: none, holds: () => false },
     openLink: none,
     lockVault: none,
     logger: { log, renderer: none } as never,

@@ -13,6 +13,7 @@ import { roundZoom, type PreferenceStore } from '../settings/preferences.ts'
 import type { Vault } from '../system/vault.ts'
 import { editContextMenu } from './contextMenu.ts'
 import { keepToPage, trustedRenderer } from './pageTrust.ts'
+import type { Unsaved } from './unsaved.ts'
 import { lastPlace, MIN_BOUNDS, trackWindow } from './windowState.ts'
 
 export type MainWindow = ReturnType<typeof createMainWindow>
@@ -32,12 +33,13 @@ export function createMainWindow(options: {
   queues: readonly { detach(): void }[]
   /** Whether closing the window only hides it. */
   staysOpen: () => boolean
+  unsaved: Unsaved
   openLink: (url: string) => void
   lockVault: Vault['lock']
   logger: Logger
 }) {
   const { platform, preload, icon, profile, devServer, controllers, preferences, queues, logger } = options
-  const { artifactHost, staysOpen, openLink, lockVault } = options
+  const { artifactHost, staysOpen, unsaved, openLink, lockVault } = options
   const { portal, room } = controllers
   const stopDelivery = () => queues.forEach(queue => queue.detach())
   let window: PlatformWindow | null = null
@@ -80,15 +82,19 @@ export function createMainWindow(options: {
   function watchWindow(opened: PlatformWindow): void {
     opened.once('ready-to-show', () => opened.show())
     opened.on('close', event => {
-      if (!staysOpen()) return
-      event.preventDefault()
-      opened.hide()
+      if (staysOpen()) {
+        event.preventDefault()
+        opened.hide()
+      } else if (unsaved.holds(() => opened.close())) {
+        event.preventDefault()
+      }
     })
     opened.on('hide', () => portal.close())
     opened.on('show', () => portal.resume())
     opened.on('blur', () => lockVault('blur'))
     opened.on('closed', () => {
       window = null
+      unsaved.set(false)
       portal.end()
       stopDelivery()
       artifactHost.clear()
@@ -106,8 +112,12 @@ export function createMainWindow(options: {
       // A page that loads again has forgotten its meeting. One that outlived a closed window is in a window of its own.
       if (!isNew) room.close()
       isNew = false
+      unsaved.set(false)
       // The page that goes may have shown a secret, and the next one doesn't know of it.
       window?.setContentProtection(false)
+    })
+    contents.on('will-prevent-unload', event => {
+      if (!unsaved.holds(() => contents.reload())) event.preventDefault()
     })
     contents.on('context-menu', (event, params) => {
       if (event.defaultPrevented) return
@@ -123,6 +133,7 @@ export function createMainWindow(options: {
     })
     contents.on('render-process-gone', (_event, { reason, exitCode }) => {
       stopDelivery()
+      unsaved.set(false)
       logger.log('error', `renderer gone: ${reason} (${exitCode})`)
     })
   }

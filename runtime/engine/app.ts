@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppEvents, PlatformApp } from '../../desktop/platform.ts'
+import { preventable } from './events.ts'
 import { lockProfile, type InstanceLock } from './instanceLock.ts'
 
 /** A window as the app's life cycle sees it. */
@@ -149,9 +150,10 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
   quit(): void {
     if (this.#isEnding) return
     this.#isEnding = true
-    this.emit('before-quit')
+    const event = preventable({})
+    this.emit('before-quit', event)
     const windows = [...this.#windows]
-    if (windows.some(window => !window.requestClose())) {
+    if (event.defaultPrevented || windows.some(window => !window.requestClose())) {
       this.#isEnding = false
       return
     }

@@ -111,7 +111,9 @@ const KEYS: Partial<Record<MenuRole, string>> = {
 function toItems(entries: MenuEntry[], perform: (role: MenuRole) => void): Item[] {
   const siblings: Item[] = []
   for (const entry of entries) {
-    const { role, submenu, accelerator = '' } = entry
+    const { role, submenu } = entry
+    // The engine would load a page again without asking what is half-written there.
+    const { accelerator = role === 'reload' ? KEYS.reload! : '' } = entry
     siblings.push({
       id: ++lastId,
       name: entry.id,

@@ -239,9 +239,10 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
     // The desktop process decides whether the window closes. The engine only asks where this event is refused.
     addEventListener('beforeunload', event => event.preventDefault())
 
-    // These keys open the engine's own windows and bars, which the app hasn't got.
+    // These keys open the engine's own windows and bars, which the app hasn't got, or load the page again unasked.
     handleLast('keydown', event => {
-      if (event.ctrlKey && !event.altKey && 'ntosupjhdfg'.includes(event.key.toLowerCase())) event.preventDefault()
+      const { altKey, ctrlKey, key } = event
+      if (key === 'F5' || (ctrlKey && !altKey && 'ntosupjhdfgr'.includes(key.toLowerCase()))) event.preventDefault()
     })
   }
 

@@ -253,6 +253,9 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   }
 
   reload(): void {
+    // Without somebody who decides on that, the page has nothing to lose.
+    const event = preventable({})
+    if (this.emit('will-prevent-unload', event) && !event.defaultPrevented) return
     this.#attempt(({ session }) => session.send('Page.reload'))
   }
 
