@@ -1,13 +1,13 @@
-import { memo, type ReactNode } from 'react'
+import { memo, useRef, type ReactNode } from 'react'
 import type { ActivitySummary, AdminFeedItem, AdminLogin, PresentPerson } from '../../chat-core/api/admin.ts'
 import { adminFeedVerb, adminWindows, type AdminSection } from '../../chat-core/admin/texts.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
-  EmptyText, ErrorLine, OptionChips, Pressable, ScrollArea, StatTile, StatusPill, Text, walkRows,
+  EmptyText, ErrorLine, OptionChips, Pressable, ScrollArea, StatTile, StatusPill, Text, usePlaceKept, walkRows,
 } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
-import { useAdmin, useStores } from '../stores.tsx'
+import { useAdmin, useChat, useStores } from '../stores.tsx'
 import styles from './admin.module.css'
 
 type ListSection = Exclude<AdminSection, 'access'>
@@ -31,9 +31,12 @@ export function ActivityLists({ section }: { section: ListSection }) {
   const isLoading = useAdmin(state => state.loading)
   const error = useAdmin(state => state.error)
   const rows = summary ? rowsOf(section, summary) : []
+  const scroller = useRef<HTMLDivElement>(null)
+  const adoption = useChat(state => state.adoption)
+  usePlaceKept(scroller, 'activity', `${adoption} ${section} ${window}`)
   const missing = summary?.schema_ready === false ? noTablesText : emptyTexts[section]
   return (
-    <ScrollArea className={styles.scroller} onKeyDown={event => walkRows(event, '[data-admin-row]')}>
+    <ScrollArea ref={scroller} className={styles.scroller} onKeyDown={event => walkRows(event, '[data-admin-row]')}>
       <div className={styles.header}>
         <OptionChips options={adminWindows} value={window} onChange={admin.getState().setWindow} />
         <div className={styles.tiles}>

@@ -1,9 +1,9 @@
-import { memo, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import type { AdminUser } from '../../chat-core/api/admin.ts'
 import { adminRoleLabel } from '../../chat-core/admin/texts.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
-  EmptyText, OptionChips, Pressable, ScrollArea, SearchField, StatusPill, Text, walkRows,
+  EmptyText, OptionChips, Pressable, ScrollArea, SearchField, StatusPill, Text, usePlaceKept, walkRows,
 } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import { useAdmin, useChat, useStores } from '../stores.tsx'
@@ -18,6 +18,9 @@ export function PageAccessUserList() {
   const isLoading = useAdmin(state => state.loadingAccess)
   const error = useAdmin(state => state.accessError)
   const [query, setQuery] = useState('')
+  const scroller = useRef<HTMLDivElement>(null)
+  const adoption = useChat(state => state.adoption)
+  usePlaceKept(scroller, 'access', `${adoption} ${company}`)
   const wanted = query.trim().toLowerCase()
   const shown = users.filter(({ display_name: name, email }) =>
     email.toLowerCase().includes(wanted) || name?.toLowerCase().includes(wanted))
@@ -32,7 +35,7 @@ export function PageAccessUserList() {
         )}
         <SearchField aria-label="Finn en person" placeholder="Finn en person" value={query} onChange={setQuery} />
       </div>
-      <ScrollArea className={styles.scroller} onKeyDown={event => walkRows(event, '[data-admin-row]')}>
+      <ScrollArea ref={scroller} className={styles.scroller} onKeyDown={event => walkRows(event, '[data-admin-row]')}>
         {shown.map(user => <AdminUserRow key={user.email} user={user} />)}
         {shown.length === 0 && (
           <EmptyText

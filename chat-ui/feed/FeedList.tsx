@@ -1,10 +1,10 @@
-import { Fragment, useMemo } from 'react'
+import { Fragment, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import { feedListRows } from '../../chat-core/feed/posts.ts'
 import { feedTagLabel } from '../../chat-core/feed/tags.ts'
 import {
   ErrorLine, FilterChip, MenuButton, Middle, PillButton, PrimaryPillButton, Row, ScrollArea, Spinner, splitWidth, Text,
-  TextButton, useStill, useWindowSize,
+  TextButton, usePlaceKept, useStill, useWindowSize,
 } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useChat, useFeed, useStores } from '../stores.tsx'
@@ -15,8 +15,11 @@ import { PostCard } from './PostCard.tsx'
 type FollowedProps = { followed: readonly string[] }
 
 export function FeedList({ followed }: FollowedProps) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const adoption = useChat(state => state.adoption)
+  usePlaceKept(scroller, 'news', `${adoption} ${followed.toSorted().join()}`)
   return (
-    <ScrollArea className={styles.scroller}>
+    <ScrollArea ref={scroller} className={styles.scroller}>
       <div className={styles.column}>
         <Header followed={followed} />
         <CompanyChoice followed={followed} />
