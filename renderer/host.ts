@@ -119,7 +119,8 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
       download: (url, name) => bridge.download(url, name),
       holdPage() {
         const refuse = (event: Event) => event.preventDefault()
-        const tell = (on: boolean) => void bridge.setUnsaved(on).catch((error: unknown) => console.warn('The page is not held', error))
+        const tell = (on: boolean) =>
+          void bridge.setUnsaved(on).catch((error: unknown) => console.warn('The page is not held', error))
         tell(true)
         // Electron asks the page itself before it loads again.
         window.addEventListener('beforeunload', refuse)
