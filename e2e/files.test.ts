@@ -69,7 +69,7 @@ test('a large file comes from the disk as it is, also over a line that breaks', 
   const { page, profile } = await openApp()
   await signIn(page, people()[0]!)
   await page.getByRole('tab', { name: 'Filer' }).click()
-  const path = join(profile, 'Film.bin')
+  const path = join(profile, 'Grøt på søndag.bin')
   const bytes = randomBytes(30 * 2 ** 20)
   writeFileSync(path, bytes)
 
@@ -79,7 +79,7 @@ test('a large file comes from the disk as it is, also over a line that breaks', 
   const readByDesktop = page.waitForRequest(request => LENT_FILE in request.headers())
   await chooseOnDisk(await chooser, [path])
   await readByDesktop
-  await page.getByRole('button', { name: 'Film.bin', exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Grøt på søndag.bin', exact: true }).waitFor()
   const stored = join(workspace, 'bodies')
   expect(readdirSync(stored).some(name => readFileSync(join(stored, name)).equals(bytes))).toBe(true)
 })

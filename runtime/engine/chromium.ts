@@ -78,8 +78,9 @@ function isExecutable(file: string): boolean {
 export async function startEngine({ executable, profile, title, flags, windowOpened }: EngineOptions): Promise<Engine> {
   const common = [...ENGINE_FLAGS, `--user-data-dir=${profile}`, `--disk-cache-dir=${profile}`]
   const markup = `<meta name="color-scheme" content="light dark"><title>${title}</title>`
-  // The engine writes dates in its fields in its own language, which no switch changes.
-  const norwegian = { ...process.env, LANGUAGE: 'nb', LANG: 'nb' }
+  // The engine writes dates in its fields in the language of LANGUAGE, which no switch changes. Names of files are letters
+  // to it only in a locale that every Linux knows; in any other it can open and save none with æ, ø or å.
+  const norwegian = { ...process.env, LANGUAGE: 'nb', LC_ALL: 'C.UTF-8' }
   const blankAddress = (page: number) => `data:text/html,${encodeURIComponent(markup)}#${page}`
 
   prepareProfile(profile, APP_ONLY)
