@@ -44,6 +44,12 @@ test('the partner’s portal opens in the window after one login, and hears but 
   await page.keyboard.type('Når kommer melet?')
   await page.keyboard.press('Enter')
   await portal.getByText('Når kommer melet?', { exact: true }).waitFor()
+  // It covers nothing of the page around it, and holds nobody who has no mouse.
+  const nuvra = (await page.getByRole('button', { name: 'Åpne Nuvra' }).boundingBox())!
+  expect(view.x + view.width).toBeLessThanOrEqual(nuvra.x)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Marivent')
 
   const uses = (kind: 'audio' | 'video') =>
     portal.evaluate(

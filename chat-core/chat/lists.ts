@@ -18,6 +18,7 @@ import {
   joinAnswer,
   joinLists,
   upsertConversation,
+  withLastSender,
 } from './rows.ts'
 import type { ListActions } from './state.ts'
 import { flightKey, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
@@ -182,7 +183,9 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
           const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary)
           return {
             companies,
-            conversations: conversations === before ? before : withSecureRows(core.keys(), conversations),
+            conversations: conversations === before
+              ? before
+              : withLastSender(withSecureRows(core.keys(), conversations), state.thread),
             unreadTotal,
             accountUnread: keepSame(
               state.accountUnread,

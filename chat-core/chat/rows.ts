@@ -4,6 +4,7 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import type { Company, Conversation, ConversationRef, InboxConversation, InboxSummary, Wire } from '../api/types.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
+import type { Thread } from './state.ts'
 import { compareTexts, isRecord, sameList, sameValue } from '../values.ts'
 
 /** The company of direct chats outside companies. */
@@ -92,6 +93,14 @@ export const changeRow = (
 
 export const findRow = (rows: readonly Conversation[], ref: ConversationRef | null): Conversation | undefined =>
   rows.find(row => row.conversation_id === ref)
+
+/** With who wrote last, where only the open conversation knows it. */
+export function withLastSender(rows: Conversation[], thread: Thread | null): Conversation[] {
+  const last = thread?.messages.at(-1)
+  const row = last && findRow(rows, thread!.conversationId)
+  if (!row || row.last_message_by || row.last_message_seq !== last.message_seq) return rows
+  return changeRow(rows, row.conversation_id, () => ({ last_message_by: last.sender_email }))
+}
 
 type InboxState = { companies: Company[]; conversations: Conversation[] }
 

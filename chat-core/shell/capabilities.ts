@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { accountId } from '../../common/account.ts'
 import { probeBank } from '../api/bank.ts'
 import { probeCalendar } from '../api/calendar.ts'
 import { whenToAskAgain, type ApiClient } from '../api/client.ts'
@@ -63,10 +64,16 @@ export function createCapabilitiesStore(
 
   for (const name of features) stores[name]?.subscribe(({ supported }) => learn(name, supported ?? undefined))
   let stops: (() => void)[] = []
+  let owner = ''
   onCompanyChange(chat, company => {
     for (const stop of stops) stop()
-    // What is offered in one company says nothing about the next.
-    store.setState(Object.fromEntries(Object.keys(asked).map(capability => [capability, undefined])))
+    const { session } = chat.getState()
+    const account = session ? accountId(session) : ''
+    const isSameAccount = account === owner
+    owner = account
+    // What is offered in one company says nothing about the next. Only administrators are the same people in all.
+    const forgotten = Object.keys(asked).filter(capability => capability !== 'admin' || !isSameAccount)
+    store.setState(Object.fromEntries(forgotten.map(capability => [capability, undefined])))
     stops = company ? Object.entries(asked).map(([capability, probe]) => find(capability as Capability, probe)) : []
   })
   return store

@@ -60,6 +60,7 @@ test.each<[TabKey, Capabilities, boolean]>([
   ['screen:stock', {}, true],
   ['news', {}, true],
   ['meet', {}, false],
+  ['vault', { vault: true }, true],
 ])('in %s with %o somebody can stay: %s', (tab, capabilities, stays) => {
   expect(canStay(tab, navigationOf(builtInMenu, capabilities, true), capabilities)).toBe(stays)
 })

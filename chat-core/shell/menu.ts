@@ -111,11 +111,11 @@ const neededFor: Readonly<Partial<Record<TabKey, Capability>>> = {
 const menuOnly: readonly TabKey[] = ['news', 'inbox', 'meet', 'nuvra', 'marivent']
 
 /** Whether the person can stay in a section after the company, the account or the menu has changed. */
-export function canStay(tab: TabKey, { tabs }: Navigation, capabilities: Capabilities): boolean {
+export function canStay(tab: TabKey, { sections }: Navigation, capabilities: Capabilities): boolean {
   const needed = neededFor[tab]
   // Until the answer is here, nobody is sent away.
   if (needed) return capabilities[needed] !== false
-  return !menuOnly.includes(tab) || tabs.some(entry => entry.tab === tab)
+  return !menuOnly.includes(tab) || sections.some(({ items }) => items.some(item => item.tab === tab))
 }
 
 const sectionTitles: Readonly<Record<string, string>> = { work: 'Arbeid', tools: 'Verktøy', pages: 'Sider' }

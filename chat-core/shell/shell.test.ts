@@ -82,6 +82,8 @@ test('an account may use what the server says, and nothing of it is left for the
   await chat.getState().selectCompany('fjordfrakt')
   await eventually(() => expect(capabilities.getState().admin).toBe(true))
   office.workspace.faults.add({ path: '/api/me', cut: true })
+  await chat.getState().selectCompany('solbakken')
+  expect(capabilities.getState().admin).toBe(true)
   await chat.getState().adoptSession(sessionOf(JONAS))
   expect(capabilities.getState().admin).toBeUndefined()
 })

@@ -38,8 +38,8 @@ export function PageAccessEditor({ email }: { email: string }) {
           {isExempt ? (
             <Text as="p" tone="muted">Super admin åpner alle sider. Regler her gjelder ikke før rollen tas bort.</Text>
           ) : <RestrictedSwitch />}
-          <ErrorLine text={error} />
         </div>
+        <ErrorLine inset text={error} />
         {isLoading ? <EmptyText text="" loading /> : <Pages isExempt={isExempt} />}
       </ScrollArea>
     </Over>

@@ -16,7 +16,7 @@ import { useNavigation, useTabGuard } from '../shell/navigation.ts'
 import { Rail } from '../shell/Rail.tsx'
 import { useReload } from '../shell/reload.ts'
 import { BottomTabBar } from '../shell/TabBar.tsx'
-import { useAssistant, useCases, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
+import { useAdmin, useAssistant, useCases, useChat, useFeed, useMail, useShell, useStores } from '../stores.tsx'
 import styles from './App.module.css'
 import {
   useAssistantContext, useChatPolling, useDirectory, useEndOfAdding, useMailPolling, useNewsPolling, useSecureKeys,
@@ -84,8 +84,13 @@ function Frame({ brand }: { brand?: ReactNode }) {
   const hasMailOpen = useMail(state => state.activeThread !== null || state.compose !== null)
   const hasCaseOpen = useCases(state => state.opened !== null)
   const hasNewsOpen = useFeed(state => state.thread !== null || postDraft(state) !== null)
+  const hasPersonOpen = useAdmin(state => state.activeUser !== null || (state.section === 'access' && state.accessUser !== null))
   const isReading = {
-    chats: activeId !== null, inbox: hasMailOpen || hasCaseOpen, news: hasNewsOpen, nuvra: asksNuvra,
+    admin: hasPersonOpen,
+    chats: activeId !== null,
+    inbox: hasMailOpen || hasCaseOpen,
+    news: hasNewsOpen,
+    nuvra: asksNuvra,
   }[tab as string]
   const navigation = useNavigation()
   useTabGuard(navigation)

@@ -12,7 +12,7 @@ import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { ArtifactFrame, noArtifactText } from '../documents/ArtifactFrame.tsx'
 import {
-  BackHeader, EmptyText, ErrorLine, LiveText, Over, PillButton, PrimaryPillButton, ScrollArea, Spinner, useWindowSize,
+  BackHeader, EmptyText, ErrorLine, LiveText, Over, PillButton, PrimaryPillButton, Spinner, useWindowSize,
 } from '../kit/index.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
 import { MovePanel } from './MovePanel.tsx'
@@ -72,7 +72,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
   const { open, openShared } = artifacts.getState()
   const isRoomy = useWindowSize().width >= ROOMY
   const actions = (
-    <ScrollArea horizontal className={styles.actions}>
+    <div className={styles.actions}>
       {document && mayWrite && (
         <PillButton label="Rediger" onPress={() => artifactWriting.getState().begin(document, { page: item })} />
       )}
@@ -86,7 +86,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
         onPress={() => setCasting(true)}
       />
       <PrimaryPillButton label="Del artifact" onPress={() => artifacts.getState().share(item)} />
-    </ScrollArea>
+    </div>
   )
   return (
     <>

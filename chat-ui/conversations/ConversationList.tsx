@@ -38,8 +38,10 @@ export function ConversationList({
   const tabStop = Math.max(0, active)
   const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<VirtualizerHandle>(null)
-  // Only when another conversation opens, or its row has come: new messages move rows, and people scroll.
+  // Only when another conversation opens, or its row has come or leaves the end of the list with a first message: later
+  // ones move rows too, and people scroll.
   const isListed = active >= 0
+  const hasMessages = Boolean(rows[active]?.last_message_at)
   const latestActive = useRef(active)
   useEffect(() => {
     latestActive.current = active
@@ -51,7 +53,7 @@ export function ConversationList({
     const isInPlace = isBack.current
     isBack.current = false
     if (isListed && !isInPlace) list.current?.scrollToIndex(latestActive.current, { align: 'nearest' })
-  }, [activeId, isListed])
+  }, [activeId, isListed, hasMessages])
   return (
     <ScrollArea
       key={String(showsArchive)}

@@ -14,6 +14,8 @@ import { InboxList } from './InboxList.tsx'
 import { UploadBar } from './uploads.tsx'
 
 const inboxAutoRefreshMs = 20_000
+/** As wide as a digit, so that the tabs stay in their places. */
+const noCountYet = '\u2007'
 
 /** The papers that came to a company, and what was read from them. */
 export function DocumentInboxScreen() {
@@ -67,7 +69,7 @@ function Toolbar({ company, onCompany }: { company: string; onCompany: (company:
         />
       )}
       <TabStrip
-        tabs={inboxTabs.map(({ key, label }) => ({ key, label: countsKnown ? `${label} ${counts[key]}` : label }))}
+        tabs={inboxTabs.map(({ key, label }) => ({ key, label: `${label} ${countsKnown ? counts[key] : noCountYet}` }))}
         value={tab}
         onChange={documentInbox.getState().setTab}
       />

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import styles from './LiveText.module.css'
 
 /**
@@ -11,3 +12,6 @@ export function LiveText({ text, urgent, hidden }: { text: string; urgent?: bool
     </span>
   )
 }
+
+/** For people who hear the page, in place of what others see. It isn't copied along with a selection. */
+export const HiddenText = ({ children }: { children: ReactNode }) => <span className={styles.hidden}>{children}</span>

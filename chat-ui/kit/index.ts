@@ -20,7 +20,7 @@ export { BackHeader, DrawerSectionHeader, ScreenTitleBar, SectionHeader, Section
 export { EmptyText, ErrorLine, LabelValueRow, Middle, StatTile, type ErrorLineProps } from './notes.tsx'
 export { IconTile } from './IconTile.tsx'
 export { CountBadge } from './CountBadge.tsx'
-export { LiveText } from './LiveText.tsx'
+export { HiddenText, LiveText } from './LiveText.tsx'
 export { Spinner } from './Spinner.tsx'
 export { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
 export { VirtualList, type ListView, type VirtualListHandle, type VirtualListProps } from './VirtualList.tsx'

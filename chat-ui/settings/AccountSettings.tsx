@@ -41,7 +41,11 @@ export function AccountSettings() {
         <SettingsNavRow
           label="Legg til konto"
           hint="Logg inn med en annen adresse eller i et annet miljø"
-          onPress={() => chat.getState().beginAddAccount()}
+          onPress={() => {
+            // Whoever thinks better of it comes back here.
+            show({ kind: 'settings', section: 'kontoer' })
+            chat.getState().beginAddAccount()
+          }}
         />
       </SettingsCard>
       <SettingsCard title="Selskap">

@@ -53,7 +53,8 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
     <SettingsToggleRow label={label} value={choices[key]} disabled={!ready} onChange={on => choose({ [key]: on })} />
   )
   return (
-    <div>
+    // What failed at one level says nothing about the next.
+    <div key={type}>
       {loading && <Text as="p" tone="muted" className={styles.note}>Henter innstillinger …</Text>}
       {!ready && <ErrorLine inset text={error} />}
       {type && (

@@ -18,6 +18,8 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
   const badges = useBadges()
   const { closeMenus, setTab, show } = shell.getState()
   const places = useRef<HTMLDivElement>(null)
+  const isListed = useShell(state => folders.some(folder => isFolderOpen(state, folder)))
+    || sections.some(({ items }) => items.some(item => item.tab === tab))
   // The drawer and links lead to places that a low window doesn't show here.
   useEffect(() => {
     places.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
@@ -45,7 +47,9 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
         aria-orientation="vertical"
         onKeyDown={walkTabs}
       >
-        {folders.map(folder => <FolderItem key={`${folder.kind}:${folder.slug}`} folder={folder} />)}
+        {folders.map((folder, index) => (
+          <FolderItem key={`${folder.kind}:${folder.slug}`} folder={folder} isTabStop={!isListed && index === 0} />
+        ))}
         {sections.map(({ key, items }) => (
           <div key={key} className={styles.section}>
             {items.map(item => (
@@ -69,13 +73,15 @@ export function Rail({ sections, brand }: { sections: readonly NavSection[]; bra
   )
 }
 
-function FolderItem({ folder }: { folder: CompanyFolder }) {
+/** `isTabStop`: the way in by keyboard, while no place of the rail is open. */
+function FolderItem({ folder, isTabStop }: { folder: CompanyFolder; isTabStop: boolean }) {
   const { shell } = useStores()
   const active = useShell(state => isFolderOpen(state, folder))
   return (
     <RailItem
       label={folderNames[folder.kind] ?? folder.label}
       active={active}
+      isTabStop={isTabStop}
       count={folder.unread}
       onPress={() => shell.getState().openFolder(folder)}
     >
@@ -95,9 +101,10 @@ export function FolderIcon({ folder: { kind, slug, label }, size }: { folder: Co
   return <Icon name={kind === 'portal' ? 'nuvra' : 'chats'} size={22} />
 }
 
-function RailItem({ label, active, count = 0, onPress, children }: {
+function RailItem({ label, active, isTabStop = false, count = 0, onPress, children }: {
   label: string
   active: boolean
+  isTabStop?: boolean
   count?: number
   onPress: () => void
   children: ReactNode
@@ -108,6 +115,7 @@ function RailItem({ label, active, count = 0, onPress, children }: {
       className={classes(styles.item, active && styles.active)}
       aria-label={label}
       aria-selected={active}
+      tabIndex={active || isTabStop ? 0 : -1}
       hint={count > 0 ? `${count} uleste` : undefined}
       title={label}
       onPress={onPress}

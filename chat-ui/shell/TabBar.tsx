@@ -3,7 +3,7 @@ import type { MenuEntry } from '../../chat-core/shell/menu.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, CountBadge, Pressable, Text, walkTabs } from '../kit/index.ts'
 import { useShell, useStores } from '../stores.tsx'
-import { menuIcon, useBadges } from './navigation.ts'
+import { useBadges } from './navigation.ts'
 import styles from './TabBar.module.css'
 
 /** The way between sections at the bottom of a narrow window. */
@@ -11,6 +11,7 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
   const { shell } = useStores()
   const current = useShell(state => state.tab)
   const badges = useBadges()
+  const reachable = tabs.some(({ tab }) => tab === current) ? current : tabs[0]?.tab
   const bar = useRef<HTMLDivElement>(null)
   // A company may have more tabs than fit.
   useEffect(() => {
@@ -28,11 +29,12 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
             className={classes(styles.tab, tab === current && styles.selected)}
             aria-label={label}
             aria-selected={tab === current}
+            tabIndex={tab === reachable ? 0 : -1}
             hint={count > 0 ? `${count} uleste` : undefined}
             onPress={() => shell.getState().setTab(tab)}
           >
             <span className={classes(styles.icon, tab === 'nuvra' && styles.assistant)}>
-              <Icon name={menuIcon(entry)} size={22} />
+              <Icon name={tabIcon(entry)} size={22} />
               <CountBadge count={count} className={styles.count} />
             </span>
             <Text lines={1} className={styles.label}>{tab === 'admin' ? 'Admin' : label}</Text>
@@ -42,3 +44,10 @@ export function BottomTabBar({ tabs }: { tabs: readonly MenuEntry[] }) {
     </div>
   )
 }
+
+/** The icons that a menu may ask for here. */
+const tabIcons = [
+  'chats', 'news', 'inbox', 'meet', 'nuvra', 'admin', 'vault', 'drive', 'folder', 'company', 'compose', 'invite',
+  'add-account', 'mute', 'saved', 'label', 'star', 'file', 'external', 'filter', 'mail-open', 'check-circle', 'clock',
+]
+const tabIcon = ({ icon, tab }: MenuEntry) => [icon, tab].find(name => tabIcons.includes(name)) ?? 'label'

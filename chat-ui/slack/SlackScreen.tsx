@@ -20,6 +20,7 @@ export function SlackScreen() {
   useFreshSlack()
   return (
     <ListScreen
+      className={styles.list}
       isCovered={openId !== null}
       list={
         <>

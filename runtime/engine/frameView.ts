@@ -1,6 +1,13 @@
 /** What the person does in an embedded view, in the words of the engine that runs it. */
 export type ViewInput = { method: string; params: object }
 
+type Surroundings = {
+  /** Hears what the person does in the view. */
+  tell(input: ViewInput): void
+  /** Acts on a key that is the app's own. Answers whether it did. */
+  takesKey(event: KeyboardEvent): boolean
+}
+
 export type FrameView = ReturnType<typeof createFrameView>
 
 /**
@@ -15,7 +22,7 @@ export function createFrameView() {
     return Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey)
   }
 
-  function create(input: (input: ViewInput) => void) {
+  function create({ tell: input, takesKey }: Surroundings) {
     const host = document.createElement('div')
     host.popover = 'manual'
     host.style.cssText = 'position: fixed; inset: auto; margin: 0; padding: 0; border: 0; outline: 0; background: #fff'
@@ -24,7 +31,7 @@ export function createFrameView() {
     picture.style.cssText = 'display: block; width: 100%; height: 100%; object-fit: cover; object-position: 0 0'
     // The keys go to a field, so that the page around takes none of them for a shortcut of its own.
     const keys = document.createElement('textarea')
-    keys.ariaLabel = 'Innebygd side'
+    keys.ariaLabel = 'Innebygd side. Trykk Escape to ganger for å komme ut.'
     keys.style.cssText = 'position: absolute; inset: 0; width: 1px; height: 1px; opacity: 0; resize: none'
     host.append(picture, keys)
 
@@ -37,8 +44,17 @@ export function createFrameView() {
       const params = { type, x, y, button, buttons: event.buttons, clickCount, modifiers, ...wheel }
       input({ method: 'Input.dispatchMouseEvent', params })
     }
+    /** The first Escape is the embedded page's, and a second one right after leads back to the page around it. */
+    let hasEscaped = false
+    function leaves({ key }: KeyboardEvent): boolean {
+      const isSecond = hasEscaped && key === 'Escape'
+      hasEscaped = key === 'Escape' && !isSecond
+      if (isSecond) document.querySelector<HTMLElement>('[role=tab][aria-selected=true]')?.focus()
+      return isSecond
+    }
     const key = (type: string) => (event: KeyboardEvent) => {
       if (event.defaultPrevented) return
+      if (type === 'keyDown' && (leaves(event) || takesKey(event))) return event.preventDefault()
       const isShortcut = event.ctrlKey || event.metaKey
       // The other engine has a clipboard of its own; the field takes ours.
       if (isShortcut && event.key.toLowerCase() === 'v') return
@@ -74,14 +90,14 @@ export function createFrameView() {
 
   return {
     /** Puts a view in its place, in pixels of this page; without one it goes. */
-    place(id: number, bounds: Bounds | null, input: (input: ViewInput) => void): void {
+    place(id: number, bounds: Bounds | null, surroundings: Surroundings): void {
       const known = shown.get(id)
       if (!bounds) {
         known?.host.remove()
         shown.delete(id)
         return
       }
-      const view = known ?? create(input)
+      const view = known ?? create(surroundings)
       shown.set(id, view)
       const { host } = view
       for (const [name, value] of Object.entries({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height })) {

@@ -115,7 +115,10 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
       if (message.type === 'viewPicture') return frames.draw(message.id, message.jpeg)
       if (message.type === 'view') {
         const { id, bounds } = message
-        return frames.place(id, bounds, input => tell({ type: 'viewInput', id, input }))
+        return frames.place(id, bounds, {
+          tell: input => tell({ type: 'viewInput', id, input }),
+          takesKey: event => menus.press(event, chooseMenuItem),
+        })
       }
       if (message.type === 'dismiss') return notifications.close(message.id)
       if (message.type === 'notify') {

@@ -8,8 +8,8 @@ import { formatClock } from '../../../chat-core/text/dates.ts'
 import { linkInMessage, quotedText, splitCodeFences } from '../../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
 import { translationOf } from '../../../chat-core/translation/translations.ts'
-import { Icon } from '../../icons/index.ts'
-import { classes, Pressable, Text } from '../../kit/index.ts'
+import { Icon, type IconName } from '../../icons/index.ts'
+import { classes, HiddenText, Pressable, Text } from '../../kit/index.ts'
 import { MarkupText } from '../../markdown/MarkupText.tsx'
 import { nameOf, usePeople } from '../../people/names.ts'
 import { useChat, useStores } from '../../stores.tsx'
@@ -67,7 +67,7 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
           isHighlighted && styles.highlighted,
         )}
       >
-        {isGroup && !mine && item.leading && <SenderName email={message.sender_email} />}
+        <SenderName email={message.sender_email} mine={mine} isShown={isGroup && !mine && item.leading} />
         {message.forwarded_from && <Forwarded from={message.forwarded_from} />}
         {quoted && <Quote message={quoted} />}
         {!message.deleted && <AttachmentList message={message} mine={mine} />}
@@ -91,7 +91,7 @@ function PendingBubble({ item, entry }: { item: MessageRow; entry: PendingMessag
   const baseUrl = useChat(state => state.session?.baseUrl ?? '')
   const words = wordsOf(entry.body, baseUrl)
   const meta = (
-    <Meta isBeside={words.isPlain} time={entry.createdAt} mark={!entry.failed && <Icon name="clock" size={13} />} />
+    <Meta isBeside={words.isPlain} time={entry.createdAt} mark={!entry.failed && <Mark icon="clock" text="Venter" />} />
   )
   return (
     <>
@@ -102,6 +102,7 @@ function PendingBubble({ item, entry }: { item: MessageRow; entry: PendingMessag
           entry.failed ? styles.failed : styles.waiting,
         )}
       >
+        <HiddenText>Du: </HiddenText>
         {item.quoted && <Quote message={item.quoted} />}
         {words.draw(words.isPlain && meta)}
         {!words.isPlain && meta}
@@ -154,12 +155,23 @@ function Meta({ isBeside, time, mark, children }: MetaProps) {
 }
 
 const SentMark = ({ seen }: { seen: boolean }) => (
-  <span className={classes(seen && styles.seen)}><Icon name={seen ? 'check-double' : 'check'} size={13} /></span>
+  <span className={classes(seen && styles.seen)}>
+    {seen ? <Mark icon="check-double" text="Lest" /> : <Mark icon="check" text="Sendt" />}
+  </span>
 )
 
-function SenderName({ email }: { email: string }) {
+const Mark = ({ icon, text }: { icon: IconName; text: string }) => (
+  <>
+    <HiddenText>{text}</HiddenText>
+    <Icon name={icon} size={13} />
+  </>
+)
+
+/** Whoever sees the page knows it from the side, and in a group from the first message of several. */
+function SenderName({ email, mine, isShown }: { email: string; mine: boolean; isShown: boolean }) {
   const people = usePeople()
   const { senderInk } = useTheme()
+  if (!isShown) return <HiddenText>{mine ? 'Du' : nameOf(people, email)}: </HiddenText>
   const color = senderInk[hashNameToIndex(email.toLowerCase(), senderInk.length)]
   return <Text as="div" lines={1} weight="600" size="secondary" style={{ color }}>{nameOf(people, email)}</Text>
 }

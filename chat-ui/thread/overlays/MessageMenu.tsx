@@ -78,6 +78,8 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   const ref = conversation.conversation_id
   const seq = message.message_seq
   const isTranslated = useStore(translations, state => translationOf(message, state).translation !== null)
+    || Boolean(message.translation)
+  const showsOriginal = useStore(translations, state => translationOf(message, state).showingOriginal)
 
   const { show, toggleSelected } = threadOverlays.getState()
   const { copyText, copyImage, saveImage } = host
@@ -193,8 +195,13 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
       },
       hasText && !isSecure && {
         icon: '🌍',
-        label: isTranslated ? 'Vis originalen' : 'Oversett',
-        hint: isTranslated ? 'Viser teksten slik den ble skrevet' : 'Oversetter meldingen til språket ditt',
+        ...(!isTranslated
+          ? { label: 'Oversett', hint: 'Oversetter meldingen til språket ditt' }
+          : !showsOriginal
+            ? { label: 'Vis originalen', hint: 'Viser teksten slik den ble skrevet' }
+            : message.translation
+              ? { label: 'Skjul originalen', hint: 'Viser bare oversettelsen' }
+              : { label: 'Vis oversettelsen', hint: 'Viser teksten på språket ditt' }),
         onPress: () => (isTranslated
           ? translations.getState().toggleOriginal(ref, seq)
           // The text stays as it was, which tells enough.
