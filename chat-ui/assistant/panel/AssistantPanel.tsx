@@ -16,41 +16,35 @@ type PanelProps = { field: RefObject<HTMLTextAreaElement | null> }
 export function AssistantPanel({ field }: PanelProps) {
   const { voice } = useStores()
   const isOpen = useStore(voice, state => state.open && !state.minimized)
-  const cameByKey = useRef(false)
-  if (!isOpen) return <AssistantLauncher cameByKey={cameByKey} />
   return (
-    // She may lead to the settings, and is still there above them.
-    <keyLevelContext.Provider value={KEY_LEVEL}>
-      <OpenPanel field={field} />
-    </keyLevelContext.Provider>
+    <>
+      {/* Stays in the page, so that the focus finds back to it. */}
+      <AssistantLauncher hidden={isOpen} />
+      {isOpen && (
+        // She may lead to the settings, and is still there above them.
+        <keyLevelContext.Provider value={KEY_LEVEL}>
+          <OpenPanel field={field} />
+        </keyLevelContext.Provider>
+      )}
+    </>
   )
 }
 
 /** Above menus and dialogs, which count from 0, and below a meeting. */
 const KEY_LEVEL = 1_000_000
 
-/** `cameByKey`: the panel was opened from here without the pointer, and the focus comes back when it goes. */
-function AssistantLauncher({ cameByKey }: { cameByKey: RefObject<boolean> }) {
+function AssistantLauncher({ hidden }: { hidden: boolean }) {
   const { voice } = useStores()
-  const button = useRef<HTMLButtonElement>(null)
-  useLayoutEffect(() => {
-    // Whoever has gone on in the page meanwhile stays there.
-    if (cameByKey.current && document.activeElement === document.body) button.current?.focus()
-    cameByKey.current = false
-  }, [cameByKey])
   const isMinimized = useStore(voice, state => state.open && state.minimized)
   const isStreaming = useAssistant(state => state.streaming)
   return (
     <Pressable
-      ref={button}
+      hidden={hidden}
       className={classes(styles.launcher, isStreaming && styles.busy)}
       aria-label={isMinimized ? 'Gjenopprett Nuvra' : 'Åpne Nuvra'}
       // A half-written message keeps the focus, so that closing the panel leads back to it.
       onMouseDown={event => event.preventDefault()}
-      onPress={({ point }) => {
-        cameByKey.current = point === null
-        voice.getState().openPanel()
-      }}
+      onPress={voice.getState().openPanel}
     >
       {isStreaming ? 'Nuvra · Jobber' : 'Nuvra'}
     </Pressable>
