@@ -7,7 +7,8 @@ import { inCompany, noWhenMissing, type ApiClient } from './client.ts'
 export type CalendarAnswer = 'accepted' | 'tentative' | 'declined'
 
 export type CalendarAttendee = {
-  email: string
+  /** Some calendars name people alone. */
+  email?: string
   name?: string
   /** `needs-action`, `accepted`, `declined`, `tentative` or `delegated`. */
   partstat?: string

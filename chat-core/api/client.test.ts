@@ -235,6 +235,11 @@ test.each([
 })
 
 test('a person reads our own rules, and nothing that the engine says', () => {
-  const errors = [new Error('Velg et selskap.'), new TypeError('x is undefined'), new ZeltoHttpError(0, 'Failed to fetch'), 'odd']
+  const errors = [
+    new Error('Velg et selskap.'),
+    new TypeError('x is undefined'),
+    new Error('secure: no keys'),
+    new ZeltoHttpError(0, 'Failed to fetch'),
+  ]
   expect(errors.map(error => errorText(error, 'Gikk ikke.'))).toEqual(['Velg et selskap.', 'Gikk ikke.', 'Gikk ikke.', 'Gikk ikke.'])
 })

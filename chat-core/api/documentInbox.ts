@@ -32,7 +32,7 @@ export type InboxDocument = {
   sender_email?: Maybe<string>
   document_date?: Maybe<string>
   /** A decimal number. */
-  total_amount?: Maybe<string>
+  total_amount?: Maybe<string | number>
   currency?: Maybe<string>
   received_at?: Maybe<string>
   created_at?: Maybe<string>
@@ -59,7 +59,7 @@ export type RegisteredDocument = {
     due_date?: Maybe<string>
     net_amount?: Maybe<string>
     vat_amount?: Maybe<string>
-    total_amount?: Maybe<string>
+    total_amount?: Maybe<string | number>
     currency?: Maybe<string>
     lines?: Maybe<readonly InboxLine[]>
   }>

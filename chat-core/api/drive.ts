@@ -3,6 +3,7 @@
  * records that it asks for. Rows without an id are left out, and a change without its record counts as failed.
  */
 import { LENT_FILE } from '../../common/bridge.ts'
+import { emptyAnswer } from './answers.ts'
 import { ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
 import {
   fillNames,
@@ -526,12 +527,12 @@ function recordOrNull<Name extends keyof Records>(answer: unknown, name: Name): 
 
 function record<Name extends keyof Records>(answer: unknown, name: Name): Records[Name] {
   const found = recordOrNull(answer, name)
-  if (!found) throw new Error(`The answer has no ${name}`)
+  if (!found) throw emptyAnswer(name)
   return found
 }
 
 function upload(answer: unknown): UploadSession {
-  if (typeof fieldOf(answer, 'upload_id') !== 'string') throw new Error('The answer has no upload')
+  if (typeof fieldOf(answer, 'upload_id') !== 'string') throw emptyAnswer('upload')
   return answer as UploadSession
 }
 

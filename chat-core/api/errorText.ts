@@ -9,7 +9,7 @@ export function errorText(error: unknown, fallback: string): string {
   if (error instanceof ZeltoHttpError) {
     return (isKnownError(error.code) ? error.message : toldBy(error, 'message', 'error')) || fallback
   }
-  return (error instanceof Error && !isOfEngine(error) && wordsIn(error.message)) || fallback
+  return (error instanceof Error && !isForDevelopers(error) && wordsIn(error.message)) || fallback
 }
 
 type Told = 'message' | 'detail' | 'error'
@@ -26,6 +26,7 @@ function wordsIn(text: unknown): string {
   return words.startsWith('<') || /^[a-z\d_]*$/.test(words) ? '' : words
 }
 
-/** The engine complains in English, about things that only a developer knows. */
-const isOfEngine = (error: Error) =>
+/** The engine complains in English, and so do our own parts that name themselves: "secure: no keys for this account". */
+const isForDevelopers = (error: Error) =>
   [TypeError, RangeError, ReferenceError, SyntaxError, DOMException].some(kind => error instanceof kind)
+  || /^[a-z\d]+: /.test(error.message)

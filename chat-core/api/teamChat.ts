@@ -1,6 +1,6 @@
 /** The chat's server calls, one function each. Nobody else builds a team-chat path. */
-import { isRecord } from '../values.ts'
-import { listIn } from './answers.ts'
+import { asText, isRecord } from '../values.ts'
+import { emptyAnswer, listIn } from './answers.ts'
 import type { ApiClient, Query, RequestOptions } from './client.ts'
 import { parseRef } from './refs.ts'
 import type { UploadProgress } from './transport.ts'
@@ -291,8 +291,10 @@ export async function listMembers(client: ApiClient): Promise<DirectoryMember[]>
 
 const isMember = (value: unknown): value is DirectoryMember => isRecord(value) && typeof value.email === 'string'
 
-export function getContact(client: ApiClient, email: string): Promise<ContactProfile> {
-  return client.get(`${BASE}/contact`, { query: { email } })
+export async function getContact(client: ApiClient, email: string): Promise<ContactProfile> {
+  const contact = await client.get<ContactProfile | null>(`${BASE}/contact`, { query: { email } })
+  if (!isRecord(contact)) throw emptyAnswer('contact')
+  return { ...contact, phone: asText(contact.phone) }
 }
 
 /** Searches one conversation when it is given, else the client's company. */

@@ -149,8 +149,8 @@ test.each([[404, false], [405, false], [500, true]])('a workspace that answers %
 test('what was read is written as people here write it', () => {
   expect(['5.3.2024', '2024-03-05', '05/03/2024', '2024-02-30', 'i fjor', ''].map(formatDocumentDate))
     .toEqual(['05.03.2024', '05.03.2024', '05.03.2024', '2024-02-30', 'i fjor', ''])
-  expect([formatDocumentAmount('1234.5', 'NOK'), formatDocumentAmount('ca. 100', 'EUR'), formatDocumentAmount(' ', 'NOK')])
-    .toEqual(['1\u00a0234,50 NOK', 'ca. 100 EUR', ''])
+  expect([formatDocumentAmount('1234.5', 'NOK'), formatDocumentAmount(7, 'NOK'), formatDocumentAmount('ca. 100', 'EUR'), formatDocumentAmount(' ', 'NOK')])
+    .toEqual(['1\u00a0234,50 NOK', '7,00 NOK', 'ca. 100 EUR', ''])
   expect([historyValueText(null, 'lines.1', 'before'), historyValueText(null, 'lines.1'), historyValueText(''), historyValueText({ description: 'Mel', quantity: 2, amount: '40' })])
     .toEqual(['ny linje', 'linje fjernet', 'tomt', 'Mel × 2 40'])
   expect([['a.JPG', ''], ['b.heic', 'application/octet-stream'], ['c.pdf', 'image/gif']].map(([name, type]) => isAcceptedUpload({ name: name!, type: type! })))

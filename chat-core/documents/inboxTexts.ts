@@ -4,7 +4,7 @@ import type {
 } from '../api/documentInbox.ts'
 import { dayMonthYear } from '../text/dates.ts'
 import { formatNumber } from '../text/numbers.ts'
-import { isRecord } from '../values.ts'
+import { asText, isRecord } from '../values.ts'
 
 const firstText = (...texts: readonly (string | null | undefined)[]) => texts.map(text => text?.trim()).find(Boolean)
 
@@ -30,8 +30,11 @@ const sources: Readonly<Record<string, string>> = { email: 'E-post', chat: 'Chat
 export const documentSourceLabel = ({ source }: InboxDocument) => sources[source ?? ''] ?? 'Ukjent kilde'
 
 /** A text that is no number is shown as it came. */
-export function formatDocumentAmount(amount: string | null | undefined, currency: string | null | undefined): string {
-  const text = amount?.trim()
+export function formatDocumentAmount(
+  amount: string | number | null | undefined,
+  currency: string | null | undefined,
+): string {
+  const text = asText(amount).trim()
   if (!text) return ''
   const number = Number(text)
   return [Number.isFinite(number) ? formatNumber(number, { least: 2 }) : text, currency?.trim()].filter(Boolean).join(' ')

@@ -1,4 +1,5 @@
 /** Documents on their way into conversations. */
+import { emptyAnswer } from '../api/answers.ts'
 import { shareFileToChat, type GrantMode } from '../api/drive.ts'
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
@@ -52,7 +53,7 @@ export async function resolveShareTarget(
   }
   const direct = client.forCompany('direct')
   const { conversation } = await createConversation(direct, { kind: 'direct', memberEmails: [target.email] })
-  if (!conversation) throw new Error('The answer has no conversation')
+  if (!conversation) throw emptyAnswer('conversation')
   const ref = makeRef(conversation.company_slug || 'direct', conversation.conversation_id)
   return { ref, lastSeq: conversation.last_message_seq ?? 0 }
 }

@@ -58,8 +58,8 @@ export function CalendarEventDetail({ event, me, answering, onAnswer, onClose }:
           <div>
             <CalendarSectionLabel>DELTAKERE</CalendarSectionLabel>
             <ul>
-              {event.attendees.map(({ email, is_organizer, name, partstat }) => (
-                <li key={email} className={styles.attendee}>
+              {event.attendees.map(({ email = '', is_organizer, name, partstat }) => (
+                <li key={email || name} className={styles.attendee}>
                   <Avatar email={email} name={name || displayNameFromEmail(email)} size={26} />
                   <Text lines={1} className={styles.grow}>{name || email}</Text>
                   <Text size="meta" tone="muted">{is_organizer ? 'Arrangør' : partstatLabel(partstat)}</Text>
