@@ -52,7 +52,9 @@ const nothing: MeetingDayFields = {
 /** The meeting rooms of one company, the kind with a door. */
 export function createMeetingDayStore(chat: ChatStore): MeetingDayStore {
   let agendas = 0
-  const bookOnce = createSendOnce<MeetingBooking & { company: string }, readonly string[], { joinCode?: string }>()
+  const bookOnce = createSendOnce<
+    MeetingBooking & { company: string; me: string }, readonly string[], { joinCode?: string }
+  >()
   const client = () => chat.getState().client
 
   const store = createStore<MeetingDayState>((set, get) => ({
@@ -103,7 +105,7 @@ export function createMeetingDayStore(chat: ChatStore): MeetingDayStore {
       const api = client()
       const wanted = { ...booking, calendarId }
       const booked = await bookOnce({
-        work: { ...wanted, company },
+        work: { ...wanted, company, me: api.me },
         note: async () => (await eventsThen(api, company, wanted)).map(eventId),
         send: () => bookMeetingEvent(api, company, wanted),
         find: async ({ before }) => bookedAmong(newIn(await eventsThen(api, company, wanted), before, eventId), wanted),
