@@ -52,8 +52,8 @@ export type Overlay =
   | { kind: 'pictures'; pictures: readonly FeedFile[]; index: number }
   /** Writes an entry of the vault of a company; without a `secret` a new one. */
   | { kind: 'vaultEntry'; company: string; secret?: VaultSecret }
-  /** Asks before unsent messages go with the account. */
-  | { kind: 'signOut' }
+  /** Asks before unsent messages go with the account, and what else somebody is writing (`isWriting`). */
+  | { kind: 'signOut'; isWriting: boolean }
 
 /** The props of the component that draws an overlay: what it was shown with, and how it goes away. */
 export type OverlayProps<Kind extends Overlay['kind']> =

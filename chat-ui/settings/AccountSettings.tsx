@@ -66,7 +66,7 @@ export function AccountSettings() {
           danger
           label="Logg ut"
           hint="Denne kontoen, på denne enheten"
-          onPress={() => signOut(stores)}
+          onPress={() => void signOut(stores)}
         />
       </SettingsCard>
     </>

@@ -45,7 +45,7 @@ export function AccountMenu({ anchor, onClose }: OverlayProps<'accountMenu'>) {
         />
       )}
       <SheetItem icon="invite" label="Inviter til Zelto" onPress={open({ kind: 'invite' })} />
-      <SheetItem icon="signout" label="Logg ut" danger onPress={choose(() => signOut(stores))} />
+      <SheetItem icon="signout" label="Logg ut" danger onPress={choose(() => void signOut(stores))} />
     </Sheet>
   )
 }

@@ -2,10 +2,11 @@ import { expect, test } from 'vitest'
 import { createAttachmentLinks } from '../../chat-core/attachments/links.ts'
 import { createMediaPrefsStore } from '../../chat-core/attachments/mediaPrefs.ts'
 import { createAttachmentQueue } from '../../chat-core/attachments/queue.ts'
-import { createWire, directWith, INGRID, JONAS } from '../../chat-core/chat/testing/client.ts'
+import { createWire, directWith, INGRID, JONAS, memoryDatabase } from '../../chat-core/chat/testing/client.ts'
 import { fastClock } from '../../chat-core/chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../../chat-core/chat/testing/office.ts'
 import { createShellStore } from '../../chat-core/shell/shell.ts'
+import { createChatCache, halfWrittenKey } from '../../chat-core/storage/chatCache.ts'
 import type { Stores } from '../stores.tsx'
 import { countUnsent, signOut } from './signOut.ts'
 
@@ -13,10 +14,11 @@ const office = withWorkspace()
 
 test('signing out asks only when something would be lost', async () => {
   const wire = createWire(office.workspace, INGRID)
-  const chat = await office.signIn(INGRID, { clock: fastClock(), fetch: wire.fetch })
+  const cache = createChatCache(memoryDatabase())
+  const chat = await office.signIn(INGRID, { cache, clock: fastClock(), fetch: wire.fetch })
   const links = createAttachmentLinks(chat, { mediaPrefs: createMediaPrefsStore() })
   const attachments = createAttachmentQueue(chat, { links })
-  const stores = { attachments, chat, shell: createShellStore(chat) } as Stores
+  const stores = { attachments, cache, chat, shell: createShellStore(chat) } as Stores
   const ref = directWith(chat, JONAS)
   await chat.getState().openConversation(ref)
 
@@ -32,8 +34,8 @@ test('signing out asks only when something would be lost', async () => {
     status: 'queued',
   })
   expect(countUnsent(stores)).toBe(3)
-  signOut(stores)
-  expect(stores.shell.getState().overlays).toMatchObject([{ kind: 'signOut' }])
+  await signOut(stores)
+  expect(stores.shell.getState().overlays).toMatchObject([{ kind: 'signOut', isWriting: false }])
   expect(chat.getState().status).toBe('ready')
 
   wire.isDown = false
@@ -41,6 +43,12 @@ test('signing out asks only when something would be lost', async () => {
   await eventually(() => expect(countUnsent(stores)).toBe(1))
   const { items, discardAttachment } = attachments.getState()
   discardAttachment(items[0]!.id)
-  signOut(stores)
+  // A mail, for example.
+  const kept = cache.chatCacheFor(chat.getState().session)!
+  await kept.set(halfWrittenKey('mail'), 'Hei')
+  await signOut(stores)
+  expect(stores.shell.getState().overlays).toMatchObject([{ kind: 'signOut', isWriting: true }])
+  await kept.remove(halfWrittenKey('mail'))
+  await signOut(stores)
   await eventually(() => expect(chat.getState().status).toBe('signed-out'))
 })

@@ -1,9 +1,15 @@
 import { isOnItsWay } from '../../chat-core/attachments/queue.ts'
+import { halfWrittenKey } from '../../chat-core/storage/chatCache.ts'
 import type { Stores } from '../stores.tsx'
 
 /** Signs the open account out, and asks first when something would be lost with it. */
-export function signOut(stores: Stores): void {
-  if (countUnsent(stores) > 0) stores.shell.getState().show({ kind: 'signOut' })
+export async function signOut(stores: Stores): Promise<void> {
+  const { cache, chat, shell } = stores
+  const { session } = chat.getState()
+  const halfWritten = await cache.chatCacheFor(session)?.keys(halfWrittenKey(''))
+  if (chat.getState().session !== session) return
+  const isWriting = Boolean(halfWritten?.length)
+  if (isWriting || countUnsent(stores) > 0) shell.getState().show({ kind: 'signOut', isWriting })
   else leaveAccount(stores)
 }
 
