@@ -102,6 +102,8 @@ export function useDirectory(): void {
   }, [chat, adoption, hasCompany])
 }
 
+const PUBLISH_INTERVAL_MS = 15_000
+
 /** Gives secure conversations the keys of whoever is signed in, tells the server of this device and checks its log. */
 export function useSecureKeys(storage: KeyStorage, deviceName: string, platform: string): void {
   const { chat, secure } = useStores()
@@ -126,6 +128,10 @@ export function useSecureKeys(storage: KeyStorage, deviceName: string, platform:
       current = false
     }
   }, [chat, secure, storage, deviceName, platform, ready, baseUrl, me])
+
+  // Until the server knows of new keys, nobody can write to this device.
+  const isUnknown = useStore(secure, state => state.identity?.publishedAt === null)
+  useInterval(isUnknown, PUBLISH_INTERVAL_MS, () => void secure.getState().publish(chat.getState().client))
 }
 
 /** Tells the assistant where the person is in the app. */
