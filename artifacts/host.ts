@@ -6,6 +6,7 @@ import { randomBytes } from 'node:crypto'
 import { normalizeScriptHosts, artifactCsp } from '../chat-core/artifacts/document/outside.ts'
 import { embeddedDocument } from '../chat-core/artifacts/page/page.ts'
 import { isRecord } from '../chat-core/values.ts'
+import { ENVIRONMENTS, LINK_SCHEME, STAGE_ALIAS } from '../common/settings.ts'
 
 export const ARTIFACT_SCHEME = 'zelto-artifact'
 export const ARTIFACT_PRIVILEGES = { standard: true, secure: true }
@@ -80,41 +81,48 @@ function scriptHostsOf(html: string): string[] {
 /** First in the page, but behind its doctype, without which the engine would draw it in another way. */
 function withOurScripts(html: string): string {
   const start = /^\s*<!doctype[^>]*>/i.exec(html)?.[0].length ?? 0
-  return `${html.slice(0, start)}<script>(${tellOfPresses})();(${openLinksOutside})()</script>${html.slice(start)}`
+  return `${html.slice(0, start)}<script>(${pageScript})(${JSON.stringify(ARTIFACT_ORIGINS)})</script>${html.slice(start)}`
 }
 
+const ARTIFACT_ORIGINS = [...Object.values(ENVIRONMENTS), STAGE_ALIAS]
+
 /**
- * Runs in the page. Tells the app, which asks when the page has taken the focus, how many milliseconds ago the person
- * pressed here. The page may change what it finds, so everything that the answer needs is taken before it runs.
+ * Runs in the page. The page may change whatever it finds, so everything that matters is taken before it runs.
+ *
+ * The app asks, when the page has taken the focus, how many milliseconds ago the person pressed here. And it hears of
+ * links to other artifacts. Any other link that leads out would send the frame away, which the app refuses, and the page
+ * would be gone. So it opens a window instead, and the desktop process hands that address to the browser.
  */
-const tellOfPresses = `() => {
+const pageScript = `artifactOrigins => {
   const { apply } = Reflect
   const { now } = Date
   const { userActivation } = navigator
-  const isActive = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive').get
+  const activation = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive').get
+  const isActive = () => apply(activation, userActivation, [])
   const { port1: port, port2: toApp } = new MessageChannel()
   const { postMessage } = port
+  const tell = message => apply(postMessage, port, [message])
   let pressedAt = 0
   addEventListener('pointerdown', ({ isTrusted }) => { if (isTrusted) pressedAt = now() }, true)
   port.onmessage = () => {
-    const pressed = now() - pressedAt
+    const ago = now() - pressedAt
     // A frame within the page was pressed. That can be as long ago as the engine remembers it.
-    apply(postMessage, port, [pressed > 5000 && apply(isActive, userActivation, []) ? 5000 : pressed])
+    tell(ago > 5000 && isActive() ? 5000 : ago)
   }
   parent.postMessage({}, '*', [toApp])
-}`
 
-/**
- * Runs in the page. A link that leads out of it would send the frame away, which the app refuses, and the page would be
- * gone. So it opens a window instead, and the desktop process hands that address to the browser.
- */
-const openLinksOutside = `() => addEventListener('click', event => {
-  const link = event.composedPath().find(target => target instanceof Element && target.matches('a[*|href], area[href]'))
-  if (!link || event.defaultPrevented) return
-  const href = link.getAttribute('href') ?? link.getAttribute('xlink:href')
-  const url = new URL(href, location.href)
-  if (url.protocol === 'javascript:') return
-  if (url.host === location.host && url.pathname === location.pathname && url.hash) return
-  event.preventDefault()
-  if (url.host !== location.host && ['http:', 'https:', 'mailto:'].includes(url.protocol)) open(url.href, '_blank', 'noopener')
-})`
+  addEventListener('click', event => {
+    const link = event.composedPath().find(target => target instanceof Element && target.matches('a[*|href], area[href]'))
+    if (!link || event.defaultPrevented) return
+    const href = link.getAttribute('href') ?? link.getAttribute('xlink:href')
+    const url = new URL(href, location.href)
+    if (url.protocol === 'javascript:') return
+    const isPlaceHere = url.host === location.host && url.pathname === location.pathname && url.href.includes('#')
+    if (isPlaceHere) return
+    event.preventDefault()
+    const isArtifact = (artifactOrigins.includes(url.origin) && url.pathname === '/s/zelto-artifacts')
+      || (url.protocol === '${LINK_SCHEME}:' && url.host === 'artifacts')
+    if (isArtifact) return void (isActive() && tell(url.href))
+    if (url.host !== location.host && ['http:', 'https:', 'mailto:'].includes(url.protocol)) open(url.href, '_blank', 'noopener')
+  })
+}`

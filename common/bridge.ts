@@ -70,6 +70,8 @@ export type BridgeCalls = {
   'zelto:artifact:stage': (html: string, title: string) => string
   'zelto:artifact:release': (token: string) => boolean
   'zelto:artifact:connectKiro': () => { name: string }
+  /** The screen on the wall that this page leads; null when none any more. */
+  'zelto:tv:follow': (deviceId: string | null) => true
   /** No page asks for it yet. */
   'zelto:drive:linkedFolder': () => LinkedFolderStatus
   'zelto:notify': (notification: NotificationPayload) => boolean
@@ -143,6 +145,7 @@ export const BRIDGE_MEMBERS = {
   artifactStage: 'zelto:artifact:stage',
   artifactRelease: 'zelto:artifact:release',
   artifactConnectKiro: 'zelto:artifact:connectKiro',
+  followScreen: 'zelto:tv:follow',
   onArtifactEvent: 'zelto:artifact:event',
   notify: 'zelto:notify',
   dismissNotification: 'zelto:notification:dismiss',

@@ -20,6 +20,7 @@ import type { ShellSettingsKeeper } from './settings/shellSettings.ts'
 import type { Notifications, NotificationNews } from './system/notifications.ts'
 import { shareLink } from './system/share.ts'
 import type { Vault } from './system/vault.ts'
+import type { WallScreen } from './system/wallScreen.ts'
 import type { MainWindow } from './window/mainWindow.ts'
 import type { Handle } from './window/pageBridge.ts'
 import type { DeepLinkQueue, PageQueue } from './window/pageQueue.ts'
@@ -43,6 +44,7 @@ export function registerChannels(
       room: RoomWindow
       screenshots: Screenshots
       updates: Updates
+      wallScreen: WallScreen
     }
     deepLinks: DeepLinkQueue
     lentFiles: LentFiles
@@ -61,7 +63,7 @@ export function registerChannels(
   const { accounts, attachments, build, chat, controllers, deepLinks, lentFiles, log, news, notifications } = options
   const { platform, preferences, settings, showBadge, support, unsaved, vault } = options
   const { state, session, keys, browserSignIn } = accounts
-  const { artifacts, linkedFolder, meeting, portal, room, screenshots, updates } = controllers
+  const { artifacts, linkedFolder, meeting, portal, room, screenshots, updates, wallScreen } = controllers
 
   handle('zelto:session:load', () => session.load())
   handle('zelto:session:save', record => session.save(record))
@@ -101,6 +103,10 @@ export function registerChannels(
     true,
   )
   handle('zelto:artifact:connectKiro', () => artifacts.connectKiro())
+  handle('zelto:tv:follow', device => {
+    wallScreen.follow(device)
+    return done
+  })
   handle('zelto:drive:linkedFolder', () => linkedFolder.status())
 
   handle('zelto:notify', notification => notifications.show(notification))

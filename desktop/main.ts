@@ -40,6 +40,7 @@ import { createBadge } from './system/badge.ts'
 import { createNotifications, type NotificationNews } from './system/notifications.ts'
 import { createTrayItem } from './system/tray.ts'
 import { createVault } from './system/vault.ts'
+import { createWallScreen } from './system/wallScreen.ts'
 import { createAppMenu } from './window/appMenu.ts'
 import { createMainWindow } from './window/mainWindow.ts'
 import { createPageBridge } from './window/pageBridge.ts'
@@ -148,6 +149,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
       send: state => chat.send('zelto:marivent:state', state),
     }),
     updates: createUpdates({ platform, feed: UPDATE_FEED, log }),
+    wallScreen: createWallScreen({ accounts: () => accounts, log }),
   }
   const deepLinks = new DeepLinkQueue()
   const lentFiles = createLentFiles()
@@ -265,6 +267,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     if (unsaved.holds(() => app.quit())) return event.preventDefault()
     controllers.artifacts.close()
     quitting = true
+    controllers.wallScreen.free()
     controllers.portal.end()
     controllers.meeting.close()
     controllers.room.close()

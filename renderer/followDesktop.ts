@@ -11,7 +11,7 @@ import { followVault } from './vault.ts'
 export function followDesktop(stores: Stores): () => void {
   const desktop = getDesktopBridge()
   if (!desktop) return () => {}
-  const { artifactNews, chat, meetings, notices, notificationActions: actions, shell, vault } = stores
+  const { artifactCast, artifactNews, chat, meetings, notices, notificationActions: actions, shell, vault } = stores
 
   const onError = (text: string) =>
     notices.getState().show({ key: 'notifications', text, tone: 'error', retrying: false })
@@ -28,6 +28,10 @@ export function followDesktop(stores: Stores): () => void {
       void (type === 'open' && fileId ? artifactNews.open(shell, fileId) : artifactNews.saved(fileId))
     }),
     followVault(vault, desktop),
+    // It frees the screen when this page goes.
+    artifactCast.subscribe(({ session }, before) => {
+      if (session !== before.session) void desktop.followScreen(session?.deviceId ?? null)
+    }),
     stores.meetingWindow.follow(desktop),
     desktop.onMeetingClosed(stores.meetingFlows.hangUpRinging),
     desktop.onNotificationAction(action => void act(action)),

@@ -102,7 +102,9 @@ async function makeChange(
 export async function movePage({ artifacts, chat }: Stores, { file, space }: LibraryItem, folderId: string): Promise<void> {
   const { client } = chat.getState()
   const isSameAccount = sameAccount(chat.getState)
-  const { file_id, revision } = file
+  const { file_id } = file
+  // Whoever saves the page meanwhile doesn't keep it from being moved.
+  const { revision } = await getDriveFile(client, file_id)
   try {
     await libraryForActiveAccount(chat, space.company_slug).move({ file_id, revision, folder_id: folderId })
   } catch (error) {

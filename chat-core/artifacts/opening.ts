@@ -16,7 +16,7 @@ const tooLargeArtifactText = 'Denne artifacten er for stor til å vises i appen.
 
 export function createOpening(
   { chat, store }: { chat: ChatStore; store: ArtifactsStore },
-): Pick<ArtifactsState, 'open' | 'openShared' | 'close'> {
+): Pick<ArtifactsState, 'open' | 'openShared' | 'reopen' | 'close'> {
   const { getState: get, setState: set } = store
   let newest = 0
 
@@ -79,6 +79,11 @@ export function createOpening(
           set({ active: null, html: null, loadingHtml: false, htmlError: artifactErrorText(error, unavailable) })
         }
       }
+    },
+
+    async reopen({ file, sharedDirectly }) {
+      const { activeId, open, openShared } = get()
+      if (activeId === file.file_id) await (sharedDirectly ? openShared : open)(file.file_id)
     },
 
     close() {

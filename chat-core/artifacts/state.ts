@@ -47,6 +47,8 @@ export type ArtifactsState = ArtifactsFields & {
   open(fileId: string): Promise<void>
   /** Opens any page that the person may read. */
   openShared(fileId: string): Promise<void>
+  /** Reads the page anew that is open. */
+  reopen(item: OpenArtifact): Promise<void>
   close(): void
   selectFolder(folderId: string | null): void
   /** Opens the share dialog of a page; null closes it. */

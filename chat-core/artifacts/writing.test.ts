@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { getDriveFile, listVersions, updateDriveFile } from '../api/drive.ts'
 import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
@@ -35,8 +35,8 @@ async function openLibrary(email = INGRID) {
 const cut = (path: string, times = 1) => office.workspace.faults.add({ path, method: 'POST', cut: true, times })
 const lost = (path: string) => office.workspace.faults.add({ path, method: 'POST', status: 502, times: 1 })
 
-test('a plan that somebody saved meanwhile is refused, and what was typed stays', async () => {
-  const { chat, client, edit, writing } = await openLibrary()
+test('a plan that somebody saved meanwhile is refused, what was typed stays, and the next text starts from theirs', async () => {
+  const { artifacts, chat, client, edit, writing } = await openLibrary()
   await edit('artifact-plan')
   const library = libraryForActiveAccount(chat)
   for (const title of ['a', 'b', 'c']) {
@@ -49,6 +49,18 @@ test('a plan that somebody saved meanwhile is refused, and what was typed stays'
     error: 'Dette er endret av noen andre.', saving: false, document: { content: 'Mine notater' },
   })
   expect(await listVersions(client, 'artifact-plan')).toHaveLength(4)
+
+  // The newest one opens below, which doesn't let this text write over it.
+  await vi.waitFor(() => expect(readArtifactDocument(artifacts.getState().html ?? '')?.summary).toBe('c'))
+  await writing.getState().save()
+  expect(writing.getState().error).toBe('Dette er endret av noen andre.')
+  writing.getState().leave()
+  await vi.waitFor(() => expect(artifacts.getState().html).not.toBeNull())
+  const { active, html } = artifacts.getState()
+  writing.getState().begin(readArtifactDocument(html!)!, { page: active! })
+  writing.getState().write({ content: 'Mine notater' })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
 })
 
 test('new notes leave steps, sections and feed as they were, and the page opens in its new version', async () => {
@@ -187,10 +199,10 @@ test('folders are made where the rules allow, renamed, and pages move between th
   await changeFolders(stores, drafts, { module: 'fleet' })
   expect(selectedFolder(artifacts.getState())!.path).toEqual(['Bilparken'])
 
-  // Renamed in Files since the list was read; the answer to the move gets lost.
+  // Renamed in Files since it was opened; the answer to the move gets lost.
+  await artifacts.getState().open('artifact-diagram')
   const { revision } = await getDriveFile(client, 'artifact-diagram')
   await updateDriveFile(client, 'artifact-diagram', { revision, title: 'Nytt navn' })
-  await artifacts.getState().open('artifact-diagram')
   office.workspace.faults.add({ path: '/files/artifact-diagram', method: 'PATCH', cut: true, times: 1 })
   await movePage(stores, artifacts.getState().active!, drafts.folder.folder_id)
   expect(artifacts.getState().active).toMatchObject({ path: ['Logistikk', 'Utkast'], file: { title: 'Nytt navn' } })

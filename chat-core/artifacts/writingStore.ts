@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -85,7 +86,11 @@ export function createArtifactWritingStore(
         set(nothing)
         show()
       } catch (error) {
-        if (isSameAccount()) set({ saving: false, error: failureText(error, 'Kunne ikke lagre.') })
+        if (!isSameAccount()) return
+        set({ saving: false, error: failureText(error, 'Kunne ikke lagre.') })
+        // Somebody else has saved the page. This text stays refused, and the next one starts from what they wrote.
+        const isOutdated = error instanceof ZeltoHttpError && error.status === 409
+        if (isOutdated && place.page) void world.artifacts.getState().reopen(place.page)
       }
     },
 

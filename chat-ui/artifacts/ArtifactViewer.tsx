@@ -69,7 +69,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
   const [isMoving, setMoving] = useState(false)
   const document = useMemo(() => (html === null ? null : documentIn(html)), [html])
   const mayWrite = hasPermission(file, 'write')
-  const { open, openShared } = artifacts.getState()
+  const { reopen } = artifacts.getState()
   const isRoomy = useWindowSize().width >= ROOMY
   const actions = (
     <div className={styles.actions}>
@@ -103,7 +103,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
         <LiveText text={notice ?? ''} />
       </div>
       {isLoading && <EmptyText text="" loading />}
-      <ErrorLine inset text={error} onRetry={() => void (item.sharedDirectly ? openShared : open)(file.file_id)} />
+      <ErrorLine inset text={error} onRetry={() => void reopen(item)} />
       {html !== null && (
         <Page html={html} bindings={document?.data?.bindings ?? none} title={artifactItemTitle(item)} isCast={cast !== null} />
       )}
@@ -136,6 +136,8 @@ function Page({ html, bindings, title, isCast }: {
   return (
     <div className={styles.page}>
       <ArtifactFrame
+        // The page asks for its numbers once, and they belong to a company.
+        key={bindings.length > 0 ? company : undefined}
         html={page}
         title={title}
         data={bindings.length > 0 ? data : undefined}

@@ -2,7 +2,8 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { errorText } from '../../chat-core/api/errorText.ts'
 import { answerBridgeMessage, type ReadBinding } from '../../chat-core/artifacts/liveNumbers.ts'
 import { useHost } from '../host.tsx'
-import { useGuardedFocus } from './frameFocus.ts'
+import { useOpenLink } from '../openLink.ts'
+import { useFramedPage } from './framedPage.ts'
 import styles from './documents.module.css'
 
 export const noArtifactText = 'Kunne ikke vise artifacten.'
@@ -20,13 +21,17 @@ export type ArtifactFrameProps = {
 
 /** A page that strangers wrote, with its scripts, where it reaches nothing of the app. */
 export function ArtifactFrame({ html, title, onReady, onError, data, onMessage }: ArtifactFrameProps) {
-  const source = useSource(html, title, onError)
+  const { source, stageAgain } = useSource(html, title, onError)
+  const openLink = useOpenLink()
   const frame = useRef<HTMLIFrameElement>(null)
   /** The page that has kept taking the focus. */
   const [greedy, setGreedy] = useState<string | null>(null)
-  useGuardedFocus(frame, () => {
-    setGreedy(html)
-    onError(noArtifactText)
+  const isThere = useFramedPage(frame, {
+    onGreedy() {
+      setGreedy(html)
+      onError(noArtifactText)
+    },
+    onLink: url => void openLink(url),
   })
   const hasNumbers = Boolean(data?.bindings.length)
   const mayAsk = hasNumbers || onMessage !== undefined
@@ -58,7 +63,7 @@ export function ArtifactFrame({ html, title, onReady, onError, data, onMessage }
       // As a title it would also stand over the page, below the pointer.
       aria-label={title || 'Artifact'}
       sandbox={hasNumbers ? 'allow-scripts allow-modals' : 'allow-scripts allow-popups allow-forms allow-modals'}
-      onLoad={onReady}
+      onLoad={() => (isThere() || !stageAgain() ? onReady() : undefined)}
       {...source}
     />
   )
@@ -66,9 +71,20 @@ export function ArtifactFrame({ html, title, onReady, onError, data, onMessage }
 
 type Source = { src: string; srcDoc?: undefined } | { srcDoc: string; src?: undefined }
 
-/** Where the frame finds the page. An address lives as long as the page is shown. */
-function useSource(html: string, title: string, onError: (text: string) => void): Source | null {
+/** How often a page is handed over that the frame doesn't find. */
+const MOST_TRIES = 3
+
+/**
+ * Where the frame finds the page. An address lives as long as the page is shown, but a change of company drops them all,
+ * also one that the frame is just about to load. `stageAgain` answers whether another one comes.
+ */
+function useSource(
+  html: string,
+  title: string,
+  onError: (text: string) => void,
+): { source: Source | null; stageAgain: () => boolean } {
   const { stagePage } = useHost()
+  const [tries, setTries] = useState(1)
   const [staged, setStaged] = useState<{ html: string; title: string; address: string } | null>(null)
   const fail = useEffectEvent(onError)
   useEffect(() => {
@@ -89,7 +105,13 @@ function useSource(html: string, title: string, onError: (text: string) => void)
       isShown = false
       release()
     }
-  }, [stagePage, html, title])
-  if (!stagePage) return { srcDoc: html }
-  return staged?.html === html && staged.title === title ? { src: staged.address } : null
+  }, [stagePage, html, title, tries])
+  const stageAgain = () => {
+    const mayTry = stagePage !== undefined && tries < MOST_TRIES
+    if (mayTry) setTries(tries + 1)
+    return mayTry
+  }
+  if (!stagePage) return { source: { srcDoc: html }, stageAgain }
+  const isCurrent = staged?.html === html && staged.title === title
+  return { source: isCurrent ? { src: staged.address } : null, stageAgain }
 }

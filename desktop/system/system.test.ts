@@ -8,6 +8,7 @@ import { createNotifications, type NotificationNews } from './notifications.ts'
 import { shareLink } from './share.ts'
 import { createTrayItem, trayMenu, trayTooltip, unreadTitle } from './tray.ts'
 import { createVault } from './vault.ts'
+import { createWallScreen } from './wallScreen.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -143,4 +144,29 @@ test('the vault opens for the person, and clears only what it has copied itself'
   expect([await vault.clearClipboard('passord'), system.clipboard]).toEqual([true, ''])
   system.clipboard = 'en\r\nto'
   expect([await vault.clearClipboard('en\nto'), system.clipboard]).toEqual([true, ''])
+})
+
+test('a screen on the wall is freed once when its page goes, for the account that began it', async () => {
+  const asked: unknown[] = []
+  const accounts = ['ingrid', 'jonas'].map(me => ({ baseUrl: stage, me }))
+  const state = { session: { accounts, active: 0 } }
+  const jars = {
+    account: ({ me }: { me: string }) => ({
+      fetch: async (url: string, { body }: RequestInit) => {
+        asked.push([me, url, body])
+        return new Response()
+      },
+    }),
+  }
+  const screen = createWallScreen({ accounts: () => ({ jars, state }) as never, log })
+  screen.free()
+  screen.follow('butikken')
+  state.session.active = 1
+  screen.free()
+  screen.free()
+  expect(asked).toEqual([['ingrid', `${stage}/api/tv/cast/stop`, '{"device_id":"butikken"}']])
+  screen.follow('butikken')
+  screen.follow(null)
+  screen.free()
+  expect(asked).toHaveLength(1)
 })

@@ -16,7 +16,7 @@ test('a window that opens anew leaves a running meeting alone, and a page that l
     profile: tmpdir(),
     devServer: null,
     artifactHost: { clear: none },
-    controllers: { portal: { close: none, end: none, resume: none }, room: { close: () => void (ended += 1) } },
+    controllers: { portal: { close: none, end: none, resume: none }, room: { close: () => void (ended += 1) }, wallScreen: { free: none } },
     preferences: createPreferences('/none', log),
     queues: [],
     staysOpen: () => false,

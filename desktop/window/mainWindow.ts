@@ -11,6 +11,7 @@ import type { Portal } from '../portal/portal.ts'
 import { windowBackground } from '../settings/appearance.ts'
 import { roundZoom, type PreferenceStore } from '../settings/preferences.ts'
 import type { Vault } from '../system/vault.ts'
+import type { WallScreen } from '../system/wallScreen.ts'
 import { editContextMenu } from './contextMenu.ts'
 import { keepToPage, trustedRenderer } from './pageTrust.ts'
 import type { Unsaved } from './unsaved.ts'
@@ -27,7 +28,11 @@ export function createMainWindow(options: {
   devServer: string | null
   /** The pages that its frames show. */
   artifactHost: Pick<ArtifactHost, 'clear'>
-  controllers: { portal: Pick<Portal, 'close' | 'end' | 'resume'>; room: Pick<RoomWindow, 'close'> }
+  controllers: {
+    portal: Pick<Portal, 'close' | 'end' | 'resume'>
+    room: Pick<RoomWindow, 'close'>
+    wallScreen: Pick<WallScreen, 'free'>
+  }
   preferences: PreferenceStore
   /** What waits for a page that listens. */
   queues: readonly { detach(): void }[]
@@ -40,7 +45,7 @@ export function createMainWindow(options: {
 }) {
   const { platform, preload, icon, profile, devServer, controllers, preferences, queues, logger } = options
   const { artifactHost, staysOpen, unsaved, openLink, lockVault } = options
-  const { portal, room } = controllers
+  const { portal, room, wallScreen } = controllers
   const stopDelivery = () => queues.forEach(queue => queue.detach())
   let window: PlatformWindow | null = null
   let started = false
@@ -98,6 +103,7 @@ export function createMainWindow(options: {
       portal.end()
       stopDelivery()
       artifactHost.clear()
+      wallScreen.free()
     })
   }
 
@@ -108,6 +114,7 @@ export function createMainWindow(options: {
       if (!isMainFrame || isSameDocument) return
       stopDelivery()
       artifactHost.clear()
+      wallScreen.free()
       portal.close()
       // A page that loads again has forgotten its meeting. One that outlived a closed window is in a window of its own.
       if (!isNew) room.close()

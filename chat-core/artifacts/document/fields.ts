@@ -27,17 +27,24 @@ export function checkText(value: unknown, field: string, max: number, required =
 }
 
 const ISO_TIME = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d(?::\d\d(?:[.,]\d+)?)?) ?(Z|[+-]\d\d(?::?\d\d)?)?)?$/i
+/** The same without dashes and colons. */
+const BASIC_TIME = /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(?:(\d\d(?:[.,]\d+)?))?)?(?=$|Z|[+-])/i
 
 /** Answers the moment in UTC, or ''. A date counts from midnight UTC, a time without an offset is local. */
 export function checkTime(value: unknown, field: string): string {
   if (!isGiven(value)) return ''
-  const [, day, clock, offset = ''] = (typeof value === 'string' && value.length <= 40 && ISO_TIME.exec(value)) || []
+  const text = typeof value === 'string' && value.length <= 40 ? withSeparators(value) : ''
+  const [, day, clock, offset = ''] = ISO_TIME.exec(text) ?? []
   const zone = offset.length > 1 ? `${offset.slice(0, 3)}:${offset.slice(3).replace(':', '') || '00'}` : offset
   const time = isoText(new Date(clock ? `${day}T${clock.replace(',', '.')}${zone.toUpperCase()}` : `${day}`))
   // The engine reads the 30th of February as a day in March, and an offset can lead out of the years that can be read.
   if (!day || !isoText(new Date(day)).startsWith(day) || !ISO_TIME.test(time)) fail(`${field}: forventet en ISO 8601-tid.`)
   return time
 }
+
+const withSeparators = (text: string) =>
+  text.replace(BASIC_TIME, (_, year, month, day, hour, minute, second) =>
+    `${year}-${month}-${day}${hour ? `T${hour}:${minute}${second ? `:${second}` : ''}` : ''}`)
 
 const isoText = (date: Date) => (Number.isNaN(date.getTime()) ? '' : date.toISOString())
 

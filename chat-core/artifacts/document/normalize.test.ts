@@ -94,6 +94,8 @@ test.each([
   ['2026-05-04T10:00:30+02:00', '2026-05-04T08:00:30.000Z'],
   ['2026-05-04 10:00:30,5 -0130', '2026-05-04T11:30:30.500Z'],
   ['2026-05-04T10:00', new Date(2026, 4, 4, 10).toISOString()],
+  ['20260504', '2026-05-04T00:00:00.000Z'],
+  ['20260504T100030,5+0200', '2026-05-04T08:00:30.500Z'],
 ])('%s is the moment %s', (written, stored) => {
   expect(normalizeArtifact({ ...page, review_due: written }).review_due).toBe(stored)
 })

@@ -1,0 +1,114 @@
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
+
+/** A page that hasn't answered until then was not pressed. */
+const PATIENCE = 150
+/** A page may wish for the focus when it begins or shows something new. One that goes on is after what is typed. */
+const MOST_TAKES = 3
+const TAKES_WITHIN = 60_000
+
+/** Leads to the script of ours that runs in a framed page before the page's own. */
+type Line = { page: unknown; port: MessagePort }
+type FramedPageEvents = {
+  /** The page keeps taking the focus. */
+  onGreedy: () => void
+  /** The person has pressed a link to another artifact. */
+  onLink: (url: string) => void
+}
+
+/**
+ * Watches over a framed page of strangers. The focus stays out of it until the person goes there, by a press or with Tab,
+ * or the app gives it back: what is typed elsewhere isn't meant for the page. Answers a test whether a page is there at
+ * all; it knows once the frame has loaded.
+ */
+export function useFramedPage(frame: RefObject<HTMLIFrameElement | null>, events: FramedPageEvents): () => boolean {
+  const line = useRef<Line | null>(null)
+  const onGreedy = useEffectEvent(events.onGreedy)
+  const onLink = useEffectEvent(events.onLink)
+  useEffect(() => {
+    const ended = new AbortController()
+    listenToPage(frame, line, onLink, ended.signal)
+    guardFocus(frame, line, onGreedy, ended.signal)
+    return () => ended.abort()
+  }, [frame])
+  return () => line.current !== null && line.current.page === frame.current?.contentWindow
+}
+
+type Frame = RefObject<HTMLIFrameElement | null>
+
+function listenToPage(frame: Frame, line: RefObject<Line | null>, onLink: (url: string) => void, signal: AbortSignal): void {
+  addEventListener('message', ({ source, ports: [port] }) => {
+    // Only the first one can be ours: what the page sends comes after it.
+    if (!port || !source || source !== frame.current?.contentWindow || line.current?.page === source) return
+    const own = (line.current = { page: source, port })
+    port.addEventListener('message', ({ data }) => {
+      if (typeof data === 'string') onLink(data)
+    }, { signal })
+    // The page loads itself again.
+    port.addEventListener('close', () => {
+      if (line.current === own) line.current = null
+    })
+    port.start()
+  }, { signal })
+}
+
+function guardFocus(frame: Frame, line: RefObject<Line | null>, onGreedy: () => void, signal: AbortSignal): void {
+  const listening = { capture: true, signal }
+  let isInvited = false
+  let isTabbing = false
+  let usedAt = 0
+  let before: Element | null = null
+  let takes: number[] = []
+
+  const isInFrame = () => frame.current !== null && document.activeElement === frame.current
+
+  async function judge(port: MessagePort) {
+    const pressedAgo = await askForPress(port)
+    if (signal.aborted || isInvited || !isInFrame()) return
+    const now = performance.now()
+    // Nothing was pressed or typed in the app since, so the person is in the page.
+    if (pressedAgo < now - usedAt) return void (isInvited = true)
+    takes = [...takes.filter(time => now - time < TAKES_WITHIN), now]
+    if (takes.length >= MOST_TAKES) onGreedy()
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true })
+    // That one may be gone or switched off.
+    if (isInFrame()) frame.current?.blur()
+  }
+
+  function beUsed({ key }: { key?: string }) {
+    usedAt = performance.now()
+    isTabbing = key === 'Tab'
+    isInvited = false
+  }
+
+  addEventListener('keydown', beUsed, listening)
+  addEventListener('pointerdown', () => beUsed({}), listening)
+  addEventListener('focusin', ({ target }) => {
+    isTabbing = false
+    // Of all ways into the page, this is heard only of the app's own.
+    isInvited = target === frame.current
+    if (!isInvited) before = target as Element
+  }, listening)
+  addEventListener('blur', ({ target }) => {
+    // The app's own way is heard of just after this.
+    if (target === window) queueMicrotask(() => {
+      if (isTabbing) isInvited = true
+      if (line.current && !isInvited && isInFrame()) void judge(line.current.port)
+    })
+  }, listening)
+}
+
+/** How many milliseconds ago the person last pressed in the page. */
+function askForPress(port: MessagePort): Promise<number> {
+  return new Promise(resolve => {
+    const answered = ({ data }: MessageEvent<unknown>) => {
+      if (typeof data === 'number') done(data)
+    }
+    const done = (ago: number) => {
+      port.removeEventListener('message', answered)
+      resolve(ago)
+    }
+    port.addEventListener('message', answered)
+    port.postMessage(null)
+    setTimeout(() => done(Infinity), PATIENCE)
+  })
+}
