@@ -1,5 +1,5 @@
 /** What an answer has to bring before anybody believes it: a gateway or a half-dead server says 200 to anything. */
-import { isRecord, textOf } from '../values.ts'
+import { isRecord, listOf, textOf } from '../values.ts'
 import { ZeltoHttpError } from './client.ts'
 import type { Conversation, Message, Wire } from './types.ts'
 
@@ -25,13 +25,22 @@ export function fillConversation<Row extends Pick<Conversation, 'draft' | 'parti
   return {
     ...row,
     ...(draft && typeof draft.text !== 'string' && { draft: null }),
-    ...(participants && { participants: participants.filter(one => typeof one?.member_email === 'string') }),
+    ...(participants && { participants: recordsIn(participants).filter(one => typeof one.member_email === 'string') }),
   }
 }
 
 /** The same for a message. */
-export const fillMessage = <Stored extends Pick<Message, 'body' | 'created_at'>>(message: Stored): Stored => ({
-  ...message,
-  body: textOf(message.body),
-  created_at: textOf(message.created_at),
-})
+export function fillMessage<Stored extends Pick<Message, MessagePart>>(message: Stored): Stored {
+  const { attachments, body, created_at, feedback, reactions } = message
+  return {
+    ...message,
+    body: textOf(body),
+    created_at: textOf(created_at),
+    ...(attachments && { attachments: recordsIn(attachments) }),
+    ...(feedback && { feedback: recordsIn(feedback) }),
+    ...(reactions && { reactions: recordsIn(reactions) }),
+  }
+}
+type MessagePart = 'attachments' | 'body' | 'created_at' | 'feedback' | 'reactions'
+
+const recordsIn = <Item>(list: readonly Item[]) => listOf(list).filter(isRecord) as Item[]

@@ -91,8 +91,10 @@ test('null is read as missing, in what the server answers and in what the device
   const cache = createChatCache(memoryDatabase())
   const transport = createTransport(office.workspace, INGRID)
   const needed = ['conversation_id', 'message_seq', 'sender_email']
-  const emptied = (record: object) =>
-    Object.fromEntries(Object.entries(record).map(([name, value]) => [name, needed.includes(name) ? value : null]))
+  const emptied = (record: object) => ({
+    ...Object.fromEntries(Object.entries(record).map(([name, value]) => [name, needed.includes(name) ? value : null])),
+    ...('message_seq' in record && { attachments: [null] }),
+  })
   const emptyLast = (list: object[]) => [...list.slice(0, -1), ...list.slice(-1).map(emptied)]
   /** The last conversation, and the last message of every page, have a null in all the rest. */
   const fetch: Transport = async (url, init) => {
@@ -111,7 +113,7 @@ test('null is read as missing, in what the server answers and in what the device
   const nothing = { title: undefined, draft: undefined, participants: undefined }
   const isEmptied = (row: Conversation) => !row.kind && !row.partial
   expect(first.getState().conversations.find(isEmptied)).toMatchObject(nothing)
-  expect(first.getState().thread!.messages.at(-1)).toMatchObject({ body: '', created_at: '', attachments: undefined })
+  expect(first.getState().thread!.messages.at(-1)).toMatchObject({ body: '', created_at: '', attachments: [], reactions: undefined })
   await eventually(async () => expect(await cache.loadThreadCache(first.getState().session, ref)).not.toBeNull())
   const { conversations, thread } = first.getState()
   first.getState().close()
