@@ -232,5 +232,13 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
   return store
 }
 
+/** Whether what is on the screen couldn't be fetched. */
+export function isMissing(state: AdminState): boolean {
+  const { accessError, accessUser, activeUser, error, rules, rulesError, section, userError } = state
+  if (activeUser) return userError !== null
+  if (section !== 'access') return error !== null
+  return accessError !== null || (accessUser !== null && !rules && rulesError !== null)
+}
+
 const subjectOf = (email: string) => `user:${email}`
 const nameOf = ({ display_name: name, email }: AdminUser) => name || email

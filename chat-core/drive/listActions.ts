@@ -91,7 +91,7 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
       try {
         const news = await loads.newest(isWanted =>
           readAsMany(listed, cursor => ask({ cursor, limit: LARGEST_PAGE }), isWanted))
-        if (news) set(state => ({ loading: false, ...showPage(state, news) }))
+        if (news) set(state => ({ loading: false, ...showPage(state, news), error: null }))
       } catch {
         // The next change of the room tries again.
         set({ loading: false })

@@ -11,7 +11,7 @@ import { createFeedThread, noWriting } from './thread.ts'
 import { createFeedWriting } from './writing.ts'
 
 const nothing: Omit<FeedFields, 'account' | 'writing'> = {
-  posts: [], loading: false, error: null, cursors: null, tags: [], vocabulary: [], busy: false, thread: null,
+  posts: [], loading: false, error: null, isIncomplete: false, cursors: null, tags: [], vocabulary: [], busy: false, thread: null,
 }
 
 type World = Pick<FeedCore, 'feedRequests' | 'feedUnread' | 'newsSelection'> & { cache: Pick<ChatCache, 'chatCacheFor'> }

@@ -32,7 +32,7 @@ export function createFeedList(core: FeedCore): FeedListActions {
     const { posts: before, tags } = get()
     const { client } = chat.getState()
     lastCursors = cursors
-    set({ loading: companies.length > 0, error: null })
+    set({ loading: companies.length > 0, error: null, isIncomplete: false })
     if (companies.length === 0) return
     try {
       const { posts, next, failed = [] } = await fetchFeedPosts(client, companies, cursors, tags)
@@ -46,13 +46,13 @@ export function createFeedList(core: FeedCore): FeedListActions {
         // A company that failed is asked again with the next page; else its older posts would be missing unseen.
         cursors: next || missing.length > 0 ? { ...next, ...Object.fromEntries(missing) } : null,
         loading: false,
-        ...(failed.length > 0 && { error: isAll ? failedText : partlyFailedText(failed) }),
+        ...(failed.length > 0 && { isIncomplete: true, error: isAll ? failedText : partlyFailedText(failed) }),
       })
       if (tags.length > 0 || !isShown) return
       void markFeedWallsSeen(client, posts)
       feedUnread.getState().noteSeen(companies)
     } catch {
-      if (isCurrent()) set({ loading: false, error: failedText })
+      if (isCurrent()) set({ loading: false, isIncomplete: true, error: failedText })
     }
   }
 

@@ -59,6 +59,8 @@ export type FeedFields = {
   posts: readonly FeedPost[]
   loading: boolean
   error: string | null
+  /** The last load failed, for some companies at least. */
+  isIncomplete: boolean
   /** Where the next pages begin. */
   cursors: FeedCursors | null
   /** Keys of the topics to which the list is narrowed. */

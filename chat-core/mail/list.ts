@@ -43,7 +43,9 @@ export function createList(world: MailWorld): ListActions & { stop(): void } {
     } catch (failure) {
       if (!isWanted()) return
       const isTransient = failure instanceof ZeltoHttpError && failure.isTransient
-      set({ loading: false, error: isTransient ? null : 'Kunne ikke hente e-posten. Prøv igjen.' })
+      // What is listed stays good for a while, but an empty list would say that there is nothing.
+      const isQuiet = isTransient && get().threads.length > 0
+      set({ loading: false, error: isQuiet ? null : 'Kunne ikke hente e-posten. Prøv igjen.' })
     }
   }
 

@@ -1,9 +1,11 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { getManifest } from '../api/chatApp.ts'
+import { whenToAskAgain } from '../api/client.ts'
 import type { ConversationKind } from '../api/types.ts'
 import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { SingleFlight } from '../flights.ts'
+import { systemClock, type Clock } from '../clock.ts'
+import { askAgain, SingleFlight, type Again } from '../flights.ts'
 import { isRecord, recordOf } from '../values.ts'
 import { builtInMenu, readMenu, type Menu } from './menu.ts'
 
@@ -45,7 +47,10 @@ export type AppManifestState = {
 export type AppManifestStore = StoreApi<AppManifestState>
 
 /** Follows the account and its company. After a failure the menu is the last one known, or the built-in one. */
-export function createAppManifestStore(chat: ChatStore): AppManifestStore {
+export function createAppManifestStore(
+  chat: ChatStore,
+  { clock = systemClock }: { clock?: Clock } = {},
+): AppManifestStore {
   const flights = new SingleFlight()
   const store = createStore<AppManifestState>()((set, get) => ({
     manifest: builtInManifest,
@@ -62,13 +67,19 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
   }))
   /** The entity tag of the manifest, and whether that is the one of the company that is open now. */
   let known = { etag: '', isCurrent: () => false }
+  let again: Again = 'never'
+  let stop = () => {}
 
   async function fetchManifest(): Promise<void> {
     const { client, company } = chat.getState()
+    again = 'never'
     if (!company) return
     const isCurrent = sameCompany(chat.getState)
     const isKnown = known.isCurrent()
-    const answer = await getManifest(client, company, isKnown ? known.etag : '').catch(() => null)
+    const answer = await getManifest(client, company, isKnown ? known.etag : '').catch((error: unknown) => {
+      again = whenToAskAgain(error)
+      return null
+    })
     if (!isCurrent() || answer === 'unchanged') return
     if (answer) {
       store.setState({ manifest: readManifest(answer.manifest, company) })
@@ -83,7 +94,14 @@ export function createAppManifestStore(chat: ChatStore): AppManifestStore {
     // Another company needn't wait for the answer about the one before.
     flights.clear()
     store.setState({ others: {} })
-    if (company) return void store.getState().load()
+    stop()
+    if (company) {
+      stop = askAgain(async () => {
+        await store.getState().load()
+        return again
+      }, clock)
+      return
+    }
     // The next person at this computer has nothing of the one before.
     store.setState({ manifest: builtInManifest })
     known = { etag: '', isCurrent: () => false }

@@ -40,9 +40,9 @@ test('another account closes the dialogs about the one before, and an invitation
   expect(shell.getState()).toMatchObject({ companyFilter: '', overlays: [{ kind: 'invite' }] })
 })
 
-test('each company has its own menu, and a failure keeps the last one', async () => {
+test('each company has its own menu, and a failure keeps the last one until the server is back', async () => {
   const chat = await office.signIn(INGRID)
-  const manifests = createAppManifestStore(chat)
+  const manifests = createAppManifestStore(chat, { clock: fastClock(500) })
   const templates = () => manifests.getState().manifest.templates.length
   await manifests.getState().load()
   expect(templates()).toBeGreaterThan(0)
@@ -54,8 +54,7 @@ test('each company has its own menu, and a failure keeps the last one', async ()
   await chat.getState().selectCompany('fjordfrakt')
   await eventually(() => expect(templates()).toBe(0))
   office.workspace.faults.clear()
-  await manifests.getState().load()
-  expect(templates()).toBeGreaterThan(0)
+  await eventually(() => expect(templates()).toBeGreaterThan(0))
 
   await chat.getState().selectCompany('')
   expect(templates()).toBe(0)

@@ -77,6 +77,8 @@ export type VaultState = VaultFields & {
   setIncludeDisabled(on: boolean): void
   refresh(): Promise<void>
   open(id: string): Promise<void>
+  /** The entry that couldn't be read. */
+  openAgain(): Promise<void>
   close(): void
   reveal(): Promise<void>
   /** Also drops a value that is on its way. */
@@ -108,6 +110,8 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
   // An answer counts as long as what it was asked for is still the newest of its kind.
   let listing: object | null = null
   let opened: object | null = null
+  /** The entry that was opened last. */
+  let asked = ''
   let showing: object | null = null
   let writing: object | null = null
   let stopProbing = () => {}
@@ -259,6 +263,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         get().close()
         const mine = (opened = {})
         const { company } = chat.getState()
+        asked = id
         set({ loadingDetail: true })
         try {
           const detail = await getVaultSecret(clientFor(company), id)
@@ -270,6 +275,8 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
           set({ loadingDetail: false, detailError: vaultErrorMessage(error, 'Kunne ikke åpne oppføringen.') })
         }
       },
+
+      openAgain: () => get().open(asked),
 
       close() {
         opened = null

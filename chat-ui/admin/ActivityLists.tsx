@@ -45,7 +45,7 @@ export function ActivityLists({ section }: { section: ListSection }) {
           ))}
         </div>
       </div>
-      {error && <ErrorLine inset text={error} />}
+      {error && <ErrorLine inset text={error} busy={isLoading} onRetry={() => void admin.getState().refresh()} />}
       {rows.length > 0 ? rows : !error && <EmptyText loading={isLoading && !summary} text={missing} />}
     </ScrollArea>
   )

@@ -1,8 +1,9 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
+import { isMissing } from '../../chat-core/admin/adminStore.ts'
 import { adminSections } from '../../chat-core/admin/texts.ts'
 import { EmptyText, ListScreen, OptionChips } from '../kit/index.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useAdmin, useStores } from '../stores.tsx'
 import { ActivityLists } from './ActivityLists.tsx'
@@ -20,6 +21,7 @@ export function SuperAdminScreen() {
   const accessUser = useAdmin(state => (state.section === 'access' ? state.accessUser : null))
   const mustAsk = useAdmin(state => state.section !== 'access' && !state.summary && !state.loading && !state.error)
   useReload(() => admin.getState().reload())
+  useRecovery(() => isMissing(admin.getState()), () => admin.getState().reload())
   useEffect(() => {
     if (isAdmin && mustAsk) void admin.getState().refresh()
   }, [admin, isAdmin, mustAsk])

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import { ListScreen } from '../kit/index.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
 import { ArtifactEditor } from './ArtifactEditor.tsx'
 import { ArtifactGenerator } from './ArtifactGenerator.tsx'
@@ -25,6 +25,7 @@ export function ArtifactsScreen() {
     const { activeId: id, openShared, refresh } = artifacts.getState()
     return id ? openShared(id) : refresh()
   })
+  useRecovery(() => artifacts.getState().error !== null, () => artifacts.getState().refresh())
   return (
     <ListScreen list={hasLookedBack && <LibraryList />} isCovered={activeId !== null || isWriting || isGenerating}>
       {activeId !== null && (

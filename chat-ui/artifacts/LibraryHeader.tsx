@@ -19,6 +19,7 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
   onQuery: (query: string) => void
   onOpen: (fileId: string) => void
 }) {
+  const { artifacts } = useStores()
   const error = useArtifacts(state => libraryErrorPlacement(state).header)
   const isNarrowed = useArtifacts(state => state.preferences.product !== null || selectedFolder(state) !== null)
     || query.trim() !== ''
@@ -43,7 +44,7 @@ export function LibraryHeader({ query, onQuery, onOpen }: {
         <ProductFacetChips />
         <FolderPicker />
         {!isNarrowed && <Shelves onOpen={onOpen} />}
-        <ErrorLine text={error} />
+        <ErrorLine text={error} onRetry={() => void artifacts.getState().refresh()} />
         {agent.text && <Text as="p" size="secondary" role="alert" ref={scrollIntoSight}>{agent.text}</Text>}
       </div>
     </>

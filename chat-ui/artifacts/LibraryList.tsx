@@ -4,7 +4,7 @@ import { Virtualizer } from 'virtua'
 import { cardColumns, filterLibraryItems } from '../../chat-core/artifacts/browsing.ts'
 import type { LibraryItem } from '../../chat-core/artifacts/library/walk.ts'
 import { libraryErrorPlacement, selectedFolder } from '../../chat-core/artifacts/state.ts'
-import { EmptyText, ScrollArea, useHeight, useStill, useWindowSize, walkRows } from '../kit/index.ts'
+import { EmptyText, ErrorLine, ScrollArea, useHeight, useStill, useWindowSize, walkRows } from '../kit/index.ts'
 import { useArtifacts, useStores } from '../stores.tsx'
 import { useToday } from '../useToday.ts'
 import { ArtifactCard } from './ArtifactCard.tsx'
@@ -97,10 +97,10 @@ export function LibraryList() {
 }
 
 function NoPages({ query }: { query: string }) {
+  const { artifacts } = useStores()
   const isLoading = useArtifacts(state => state.loading && !state.loaded)
+  const error = useArtifacts(state => libraryErrorPlacement(state).empty)
   const text = useArtifacts(state => {
-    const { empty } = libraryErrorPlacement(state)
-    if (empty) return empty
     if (state.sources.length === 0) {
       return 'Ingen rom har en mappe som heter «Artifacts» ennå. Opprett én, legg HTML-sidene der, så vises de her.'
     }
@@ -111,6 +111,7 @@ function NoPages({ query }: { query: string }) {
       ? 'Ingen sider under dette produktet. Velg «Alle» for hele biblioteket.'
       : 'Ingen sider i denne mappen ennå. Beskriv siden du vil ha under «Lag med AI», eller skriv en selv.'
   })
+  if (error) return <ErrorLine inset text={error} onRetry={() => void artifacts.getState().refresh()} />
   return <EmptyText text={text} loading={isLoading} />
 }
 

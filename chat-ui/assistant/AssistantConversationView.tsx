@@ -6,7 +6,7 @@ import {
   BackHeader, ErrorLine, IconTile, LiveText, Middle, Over, PillButton, ScrollArea, Spinner, useFocusKept, VirtualList,
 } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useAssistant, useStores } from '../stores.tsx'
 import styles from './assistant.module.css'
 import { AssistantMessageBubble } from './AssistantMessageBubble.tsx'
@@ -21,6 +21,7 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
   const id = useAssistant(state => state.active?.id)
   const screen = useRef<HTMLElement>(null)
   const openAgain = () => id !== undefined && assistant.getState().open(id)
+  useRecovery(() => history === 'failed', openAgain)
   useReload(() => (history === 'failed' ? openAgain() : assistant.getState().renew()))
   const isActive = useAppActive()
   useEffect(() => {

@@ -2,11 +2,11 @@ import { useEffect } from 'react'
 import type { AssistantConversation } from '../../chat-core/api/assistant.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import {
-  FloatingButton, IconTile, Middle, Pressable, ScrollArea, SectionHeader, Spinner, Text, useStill, walkRows,
+  ErrorLine, FloatingButton, IconTile, Middle, Pressable, ScrollArea, SectionHeader, Spinner, Text, useStill, walkRows,
 } from '../kit/index.ts'
 import { useAppActive } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useAssistant, useStores } from '../stores.tsx'
 import styles from './assistant.module.css'
@@ -21,6 +21,7 @@ export function AssistantHome() {
   const company = useAssistant(state => state.context.client)
   const isActive = useAppActive()
   useReload(() => assistant.getState().refresh())
+  useRecovery(() => !assistant.getState().listed && assistant.getState().error !== null, () => assistant.getState().refresh())
   // Whoever comes back to the window, or to this section, sees what another machine has asked meanwhile.
   useEffect(() => {
     if (isActive || !assistant.getState().listed) void assistant.getState().refresh()
@@ -71,9 +72,15 @@ export function AssistantHome() {
 }
 
 function NoConversations() {
+  const { assistant } = useStores()
+  const isLoading = useAssistant(state => state.loading)
   const isKnown = useAssistant(state => state.listed)
   const error = useAssistant(state => state.error)
-  if (!isKnown && !error) return <Middle><Spinner label="Henter samtalene" /></Middle>
+  if (!isKnown) {
+    return error
+      ? <ErrorLine text={error} busy={isLoading} onRetry={() => void assistant.getState().refresh()} />
+      : <Middle><Spinner label="Henter samtalene" /></Middle>
+  }
   return (
     <p className={styles.nothing} role={error ? 'alert' : undefined}>
       {error ?? 'Ingen samtaler ennå. Spør Nuvra om noe — ordrer, kunder, tall, hva som helst i Zelto.'}

@@ -1,7 +1,7 @@
 import type { BankNotice } from '../../chat-core/bank/bankStore.ts'
 import { bankConnectionState, bankConnectionTexts } from '../../chat-core/bank/formats.ts'
 import { classes, ErrorLine } from '../kit/index.ts'
-import { useBank } from '../stores.tsx'
+import { useBank, useStores } from '../stores.tsx'
 import styles from './bank.module.css'
 
 export function BankNoticeBanner({ text, tone }: BankNotice) {
@@ -10,6 +10,7 @@ export function BankNoticeBanner({ text, tone }: BankNotice) {
 
 /** Stands above every view: whether the bank still tells the company anything, and what went wrong. */
 export function BankConnectionNote() {
+  const { bank } = useStores()
   // Until the bank has answered, nobody knows.
   const connection = useBank(({ summary }) => summary && bankConnectionState(summary))
   const error = useBank(state => state.error)
@@ -17,7 +18,7 @@ export function BankConnectionNote() {
   return (
     <>
       {text && <BankNoticeBanner text={text} tone={connection === 'unconfigured' ? 'error' : 'info'} />}
-      <ErrorLine inset text={error} />
+      <ErrorLine inset text={error} onRetry={() => void bank.getState().refresh()} />
     </>
   )
 }

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react'
-import type { BankView } from '../../chat-core/bank/bankStore.ts'
+import type { BankState, BankView } from '../../chat-core/bank/bankStore.ts'
 import { ListScreen, ScrollArea, TabStrip, walkRows, type Tab } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useBank, useChat, useStores, type Stores } from '../stores.tsx'
 import { BankAccountDetail } from './BankAccountDetail.tsx'
@@ -21,6 +21,7 @@ export function BankScreen() {
   const hasPayment = useBank(state => state.paymentId !== null)
   const hasAccount = useBank(state => state.accountId !== null)
   useReload(() => reload(bank))
+  useRecovery(() => hasFailed(bank.getState()), () => reload(bank))
   useEffect(() => {
     if (mustAsk) void bank.getState().refresh({ company })
   }, [bank, mustAsk, company])
@@ -32,6 +33,8 @@ export function BankScreen() {
     </ListScreen>
   )
 }
+
+const hasFailed = ({ entriesError, error, paymentError }: BankState) => (error ?? entriesError ?? paymentError) !== null
 
 async function reload(bank: Stores['bank']): Promise<void> {
   const { accountId, approval, paymentId, openAccount, openPayment, refresh, refreshApproval } = bank.getState()

@@ -4,7 +4,7 @@ import { calendarAnchor, calendarEventsInView, openCalendarEvent } from '../../c
 import { calendarEventKey } from '../../chat-core/calendar/events.ts'
 import { calendarToday } from '../../chat-core/calendar/windows.ts'
 import { classes, EmptyText, Pressable, useWidth } from '../kit/index.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useCalendar, useChat, useStores } from '../stores.tsx'
 import { useHour } from '../useToday.ts'
 import { CalendarDayList, CalendarWeekStrip } from './CalendarDayList.tsx'
@@ -74,6 +74,7 @@ function useFreshCalendar(): void {
   const adoption = useChat(state => state.adoption)
   useEffect(() => void calendar.getState().refresh(), [calendar, company, adoption])
   useReload(() => calendar.getState().refresh())
+  useRecovery(() => calendar.getState().error !== null, () => calendar.getState().refresh({ quiet: true }))
 }
 
 function Days({ anchor, me, width }: { anchor: string; me: string; width: number }) {

@@ -5,7 +5,7 @@ import { ErrorLine, ListScreen, SearchField, TabStrip, Text, useKeys } from '../
 import { useAppActive, useInterval } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useCompanyChoice } from '../shell/companyChoice.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useInbox, useStores } from '../stores.tsx'
 import styles from './inbox.module.css'
@@ -29,6 +29,7 @@ export function DocumentInboxScreen() {
   useEffect(() => void show(company), [show, company, adoption])
   useInterval(company !== '' && isActive && isReading, inboxAutoRefreshMs, keepFresh)
   useReload(() => refresh())
+  useRecovery(() => company !== '' && documentInbox.getState().error !== null, () => refresh({ quiet: true }))
   useKeys({ Escape: close }, { active: openId !== null })
   return (
     <ListScreen
@@ -75,7 +76,7 @@ function Toolbar({ company, onCompany }: { company: string; onCompany: (company:
       />
       <InboxSearchField key={`${adoption} ${company}`} />
       {!isEmpty && <UploadBar />}
-      <ErrorLine text={error} />
+      <ErrorLine text={error} onRetry={company ? () => void documentInbox.getState().refresh() : undefined} />
       {counts.in_progress > 0 && (
         <Text as="p" size="meta" tone="muted">Oppdateres automatisk mens dokumenter leses.</Text>
       )}

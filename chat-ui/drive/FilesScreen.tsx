@@ -3,7 +3,7 @@ import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { ListScreen, PromptDialog, useWindowSize } from '../kit/index.ts'
 import { usePickFiles } from '../pickFiles.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useDrive, useShell, useStores } from '../stores.tsx'
 import { DocumentScreen } from './DocumentScreen.tsx'
 import { FilesList } from './FilesList.tsx'
@@ -77,8 +77,13 @@ function NewFolderDialog({ onClose }: { onClose: () => void }) {
 
 /** Whoever comes back finds what has changed meanwhile. */
 function useRooms(): void {
-  const { drive } = useStores()
+  const { drive, driveViews } = useStores()
   useReload(() => Promise.all([drive.getState().refreshSpaces(), drive.getState().refresh()]))
+  useRecovery(
+    () => drive.getState().spacesError !== null || drive.getState().error !== null,
+    () => Promise.all([drive.getState().refreshSpaces(), drive.getState().renew()]),
+  )
+  useRecovery(() => driveViews.getState().error !== null, () => driveViews.getState().renew())
   const mustAsk = useDrive(state => !state.spacesLoaded && !state.loadingSpaces)
   useEffect(() => {
     if (mustAsk) void drive.getState().refreshSpaces()

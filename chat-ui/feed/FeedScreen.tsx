@@ -5,7 +5,7 @@ import { followedCompanies } from '../../chat-core/feed/selection.ts'
 import { openFeedPost } from '../../chat-core/feed/thread.ts'
 import { postDraft } from '../../chat-core/feed/writing.ts'
 import { ListScreen, Middle, Over, Spinner } from '../kit/index.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useChat, useFeed, useStores } from '../stores.tsx'
 import styles from './feed.module.css'
 import { FeedList } from './FeedList.tsx'
@@ -36,6 +36,7 @@ function OpenFeed({ commentField }: { commentField: ReactNode }) {
     const { loadComments, refresh } = feed.getState()
     return Promise.all([refresh(), thread && loadComments()])
   })
+  useRecovery(() => feed.getState().isIncomplete, () => feed.getState().retry())
   return (
     <ListScreen className={styles.page} list={<FeedList followed={followed} />} isCovered={thread !== null || isWriting}>
       {isWriting && (

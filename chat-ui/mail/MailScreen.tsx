@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode } from 'react'
 import { classes, PillButton, useKeys, useWidth } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useChat, useMail, useStores } from '../stores.tsx'
 import { MailComposer } from './writing/MailComposer.tsx'
 import { MailFolderDrawer, MailFolderNav } from './MailFolderNav.tsx'
@@ -29,6 +29,7 @@ export function MailScreen({ brand }: { brand?: ReactNode }) {
     return exit
   }, [mail, adoption])
   useReload(() => mail.getState().refresh())
+  useRecovery(() => !mail.getState().loading && mail.getState().error !== null, () => mail.getState().refresh())
   useKeys({ Escape: () => mail.getState().back() })
 
   const list = (

@@ -6,7 +6,7 @@ import { makeRef } from '../../chat-core/api/refs.ts'
 import { readServerScreen } from '../../chat-core/serverScreens/nodes.ts'
 import { shownCompany } from '../../chat-core/shell/companies.ts'
 import { Middle, PillButton, ScrollArea, Spinner, splitWidth, useWindowSize } from '../kit/index.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
 import styles from './ServerScreen.module.css'
@@ -30,6 +30,7 @@ export function ServerScreen({ slug }: { slug: string }) {
   // A narrow window has no rail: the title also leads to the menu there.
   const isWide = useWindowSize().width >= splitWidth
   useReload(() => setTries(tries + 1))
+  useRecovery(() => answer !== null && 'error' in answer, () => setTries(tries + 1))
 
   if (!answer) return <Middle className={styles.middle}><Spinner size={28} label="Henter siden" /></Middle>
   if ('error' in answer) {

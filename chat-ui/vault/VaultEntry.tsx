@@ -15,7 +15,7 @@ type Tab = 'overview' | 'shares' | 'log'
 /** The entry that is open, over the list. */
 export function VaultEntry() {
   const { vault } = useStores()
-  const { close } = vault.getState()
+  const { close, openAgain } = vault.getState()
   const active = useVault(state => state.active)
   const isLoading = useVault(state => state.loadingDetail)
   const error = useVault(state => state.detailError)
@@ -24,7 +24,7 @@ export function VaultEntry() {
       {active ? <OpenEntry key={active.secret.secret_id} entry={active} /> : (
         <>
           <BackHeader title="Team Vault" onBack={close} />
-          {isLoading ? <EmptyText text="" loading /> : <ErrorLine text={error ?? 'Oppføringen finnes ikke.'} />}
+          {isLoading ? <EmptyText text="" loading /> : <ErrorLine text={error} onRetry={() => void openAgain()} />}
         </>
       )}
     </Over>

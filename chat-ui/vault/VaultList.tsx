@@ -14,7 +14,7 @@ import styles from './vault.module.css'
 
 export function VaultList({ onNew }: { onNew: () => void }) {
   const { capabilities, vault } = useStores()
-  const { open, setIncludeDisabled, setScope } = vault.getState()
+  const { open, refresh, setIncludeDisabled, setScope } = vault.getState()
   const scope = useVault(state => state.scope)
   const secrets = useVault(state => state.secrets)
   const withDisabled = useVault(state => state.includeDisabled)
@@ -39,7 +39,7 @@ export function VaultList({ onNew }: { onNew: () => void }) {
         <Switch label="Vis deaktiverte" checked={withDisabled} onChange={setIncludeDisabled} />
       </div>
       <ScrollArea className={styles.scroller} onKeyDown={event => walkRows(event, '[data-vault-row]')}>
-        {secrets.length > 0 && <ErrorLine inset text={error} />}
+        {secrets.length > 0 && <ErrorLine inset text={error} onRetry={() => void refresh()} />}
         {secrets.map(secret => (
           <VaultRow key={secret.secret_id} secret={secret} onOpen={() => void open(secret.secret_id)} />
         ))}
@@ -79,10 +79,11 @@ const emptyTexts: Readonly<Record<VaultScope, string>> = {
 }
 
 function NothingHere({ scope }: { scope: VaultScope }) {
+  const { vault } = useStores()
   const isLoaded = useVault(state => state.loaded)
   const error = useVault(state => state.error)
   const isSearch = useVault(state => state.query.trim() !== '')
-  if (error) return <ErrorLine inset text={error} />
+  if (error) return <ErrorLine inset text={error} onRetry={() => void vault.getState().refresh()} />
   return <EmptyText loading={!isLoaded} text={isSearch ? 'Ingen oppføringer passer søket.' : emptyTexts[scope]} />
 }
 

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { isVaultLocked } from '../../chat-core/vault/vaultStore.ts'
 import { Icon } from '../icons/index.ts'
 import { EmptyText, ErrorLine, ListScreen, Middle, PrimaryPillButton, Text } from '../kit/index.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useVault } from '../stores.tsx'
 import { VaultEntry } from './VaultEntry.tsx'
@@ -50,6 +50,8 @@ function OpenVault() {
   const mustAsk = useVault(state => !state.loaded && !state.loading)
   const isNoAdmin = useStore(capabilities, state => state.admin === false)
   useReload(() => vault.getState().refresh())
+  useRecovery(() => vault.getState().error !== null, () => vault.getState().refresh())
+  useRecovery(() => vault.getState().detailError !== null, () => vault.getState().openAgain())
   useEffect(() => {
     if (mustAsk && company) void vault.getState().refresh()
   }, [vault, mustAsk, company])

@@ -3,7 +3,7 @@ import { voucherPollMs } from '../../chat-core/vouchers/voucherStore.ts'
 import { ListScreen, Middle, Over, Spinner, useKeys, useWindowSize } from '../kit/index.ts'
 import { useAppActive, useComeBack, useInterval } from '../shell/activity.ts'
 import { useCompanyChoice } from '../shell/companyChoice.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useChat, useStores, useVouchers } from '../stores.tsx'
 import { queueOrder, VoucherQueueList } from './VoucherQueueList.tsx'
 import { VoucherCardView } from './VoucherCardView.tsx'
@@ -29,6 +29,7 @@ export function VoucherScreen() {
   // Vouchers are corrected on the web, and whoever comes back from there wants to go on with theirs.
   useComeBack(keepFresh)
   useReload(() => refresh())
+  useRecovery(() => (vouchers.getState().error ?? vouchers.getState().cardError) !== null, () => refresh({ quiet: true }))
   useKeys({ Escape: close }, { active: openDoc !== null })
   useFirstVoucher(columns > 1)
 

@@ -6,7 +6,7 @@ import {
   useKeys, useStill, walkRows,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { useCases, useChat, useStores } from '../stores.tsx'
 import { CaseView } from './CaseView.tsx'
 import { HubSpotTicketView } from './HubSpotTicketView.tsx'
@@ -25,6 +25,8 @@ export function WorkChannelView({ company, channel, composer }: {
     if (!opened) return cases.getState().refresh()
     return opened.channel === 'tickets' ? tickets.getState().load() : cases.getState().loadText()
   })
+  useRecovery(() => cases.getState().failed, () => cases.getState().refresh())
+  useRecovery(() => cases.getState().accountsFailed, () => cases.getState().loadAccounts())
   useKeys({ Escape: () => cases.getState().close() })
 
   const openLink = useOpenLink()
@@ -135,7 +137,7 @@ function Cases() {
   const isPartial = useCases(state => state.partial)
   return (
     <>
-      {hasFailed && <ErrorLine text="Kunne ikke hente oversikten. Kontroller tilgangen din eller prøv igjen." />}
+      {hasFailed && <ErrorLine text="Kunne ikke hente oversikten. Kontroller tilgangen din eller prøv igjen." onRetry={() => void cases.getState().refresh()} />}
       {notice && <Text as="p" className={styles.notice}>{notice}</Text>}
       {isPartial && (
         <Text as="p" className={styles.notice}>
