@@ -130,6 +130,22 @@ test('a conversation that was left is gone; one that couldn\'t be left comes bac
   expect(rowOf(chat, ref)).toBeUndefined()
 })
 
+test('whoever is taken out of the open group is told so, once the server is sure', async () => {
+  const notices = createNoticeStore()
+  const [ingrid, jonas] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS, { notices })])
+  const ref = refOf(ingrid, 'group')
+  await jonas.getState().openConversation(ref)
+  office.workspace.faults.add({ path: `/conversations/${parseRef(ref).id}`, method: 'GET', status: 503 })
+  await createConversationActions(ingrid).removeMember(ref, JONAS)
+  await jonas.getState().refreshConversations()
+  await new Promise(done => setTimeout(done, 50))
+  expect([rowOf(jonas, ref), jonas.getState().activeId]).toEqual([undefined, ref])
+  office.workspace.faults.clear()
+  await jonas.getState().refreshConversations()
+  await eventually(() => expect(jonas.getState()).toMatchObject({ activeId: null, thread: null, error: null }))
+  expect(notices.getState().notices.map(({ text }) => text)).toEqual(['Du er ikke lenger med i samtalen.'])
+})
+
 test('a customer\'s conversation is taken over and given back', async () => {
   const chat = await office.signIn('marte.lien@solbakken.example')
   const ref = chat.getState().conversations.find(row => row.kind === 'portal')!.conversation_id

@@ -7,7 +7,7 @@ import { runWithConcurrency } from '../flights.ts'
 import { normalizeCompanies, pickCompany } from '../text/companies.ts'
 import { loadDirectoryAcrossCompanies } from '../text/people.ts'
 import { isRecord, keepSame } from '../values.ts'
-import { sameAccount } from './accountChange.ts'
+import { sameAccount, sameConversation } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import type { Drafts } from './drafts.ts'
 import {
@@ -21,14 +21,15 @@ import {
   withLastSender,
 } from './rows.ts'
 import type { ListActions } from './state.ts'
-import { flightKey, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { conversationTitle } from './titles.ts'
+import { flightKey, followMove, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const DIRECTORY_AGE_MS = 60_000
 const COMPANIES_PAUSE_MS = 5000
 
 /** Companies, the rows of their conversations, unread counts and colleagues. */
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
-  const { cache, clock, flights, gate } = core
+  const { cache, clock, flights, gate, notices } = core
   const rows = createRowChanges(get, set)
   let directoryAskedAt = -Infinity
   /** Whether the last listing lacked a company. */
@@ -138,9 +139,28 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const hasNews = conversations !== get().conversations
     set({ conversations, error: null, stale: false, offline: false })
     if (hasNews) saveSnapshot()
-    // It may have moved to another company, and its thread is told where.
     const { activeId } = get()
-    if (findRow(before, activeId) && !findRow(conversations, activeId)) void get().refreshThread()
+    if (activeId && answered.has(parseRef(activeId).company) && !findRow(conversations, activeId)) {
+      void followOpen(activeId, findRow(before, activeId))
+    }
+  }
+
+  /** The open conversation is no longer listed: it has moved to another company, or the person is out of it. */
+  async function followOpen(ref: ConversationRef, row: Conversation | undefined): Promise<void> {
+    const isOpen = sameConversation(get)
+    try {
+      await fetchRow(ref)
+    } catch (error) {
+      if (!isOpen()) return
+      const moved = followMove(core.keys(), ref, error)
+      if (moved) return void get().openConversation(moved, { movedFrom: ref })
+      // Whoever couldn't answer is asked again after the next list.
+      if (!(error instanceof ZeltoHttpError && [403, 404].includes(error.status))) return
+      const text = `Du er ikke lenger med i ${row ? `«${conversationTitle(row, get().me)}»` : 'samtalen'}.`
+      get().closeConversation()
+      set({ error: null })
+      notices.getState().show({ key: `out:${ref}`, text, tone: 'info', retrying: false }, 10_000)
+    }
   }
 
   /** Fetches the full row. Fails with the server's failure. */

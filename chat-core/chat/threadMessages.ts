@@ -115,7 +115,7 @@ export function createThreadMessages(set: SetChat, get: GetChat, core: ChatCore)
       const moved = followMove(core.keys(), ref, error)
       if (moved && moved !== ref && isOpen()) void get().openConversation(moved, { movedFrom: ref })
       else if (isCurrent() && error.status === 0) set({ offline: true })
-      else if (isCurrent() && !error.isTransient) set({ error: 'kunne ikke hente meldingene' })
+      else if (isOpen() && !error.isTransient) set({ error: 'kunne ikke hente meldingene' })
     }
   }
 
