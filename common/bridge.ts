@@ -25,6 +25,8 @@ export const APP_ORIGIN = 'zelto://app'
 export const FORWARDED_LOCATION = 'x-zelto-location'
 /** On an answer that the desktop process gives in the server's place, which it can't reach. */
 export const SERVER_UNREACHABLE = 'x-zelto-unreachable'
+/** Saving the session fails so when the server doesn't confirm the login of the account that shall open. */
+export const LOGIN_UNCONFIRMED = 'Innloggingen kunne ikke bekreftes. Logg inn på nytt.'
 /** On a call without a body: the lent file that holds the bytes which `content-range` names. */
 export const LENT_FILE = 'x-zelto-file'
 

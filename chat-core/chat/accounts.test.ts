@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { LOGIN_UNCONFIRMED } from '../../common/bridge.ts'
 import { createSignInTransport } from '../../workspace-server/testing/transport.ts'
 import { memorySessionStorage } from '../api/accounts.ts'
 import type { SavedSession, SessionStorage } from '../api/types.ts'
@@ -42,14 +43,21 @@ test('each account has its own rows, and signing in again takes its old place', 
   expect(await saved(chat)).toBeNull()
 })
 
-test('a switch that can\'t be saved changes nothing and says why', async () => {
-  const { chat } = await signInBoth()
+test('a switch that can\'t be saved changes nothing, and one to a lapsed login leads to the sign-in', async () => {
+  const { chat, session } = await signInBoth()
   const storage = chat.getState().storage!
-  const full: SessionStorage = { ...storage, save: () => Promise.reject(new Error('Ikke lagret.')) }
-  chat.setState({ storage: full })
+  const failWith = (text: string): SessionStorage => ({ ...storage, save: () => Promise.reject(new Error(text)) })
+  chat.setState({ storage: failWith('Ikke lagret.') })
   await expect(chat.getState().switchAccount(0)).rejects.toThrow('Ikke lagret.')
-  expect(chat.getState()).toMatchObject({ me: INGRID, activeAccount: 1, error: 'Ikke lagret.' })
+  expect(chat.getState()).toMatchObject({ me: INGRID, activeAccount: 1, adding: false })
   expect((await saved(chat))!.active).toBe(1)
+
+  chat.setState({ storage: failWith(LOGIN_UNCONFIRMED) })
+  await expect(chat.getState().switchAccount(0)).rejects.toThrow('Logg inn på nytt')
+  expect(chat.getState()).toMatchObject({ me: INGRID, error: null, adding: true, lapsed: { me: JONAS } })
+  chat.setState({ storage })
+  await chat.getState().adoptSession(session(JONAS))
+  expect(chat.getState()).toMatchObject({ me: JONAS, activeAccount: 0, adding: false, lapsed: null })
 })
 
 test('a lapsed login is repaired once, and the accounts file keeps the new cookie', async () => {

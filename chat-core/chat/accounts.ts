@@ -1,4 +1,5 @@
 import { accountId } from '../../common/account.ts'
+import { LOGIN_UNCONFIRMED } from '../../common/bridge.ts'
 import { normalizeSavedSession } from '../api/accounts.ts'
 import { proxiedAccountId } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
@@ -109,7 +110,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
       const accounts = place === -1 ? [...known, session] : known.with(place, session)
       await save(accounts, active)
       const accountUnread = accounts.map((_, index) => get().accountUnread[index] ?? 0)
-      set({ accountUnread, adding: false })
+      set({ accountUnread, ...notAdding })
       notices.getState().dismiss(endedKey(session))
       return { done: adopt(session, { accounts, activeAccount: active }) }
     })
@@ -127,7 +128,9 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
       try {
         await save(accounts, place)
       } catch (error) {
-        set({ error: errorText(error, 'Kunne ikke bytte konto. Prøv igjen.') })
+        // A server that is away looks the same, so the account stays.
+        const isLapsed = error instanceof Error && error.message === LOGIN_UNCONFIRMED
+        if (isLapsed) set({ adding: true, lapsed: session })
         throw error
       }
       return { done: adopt(session, { activeAccount: place }) }
@@ -150,7 +153,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
         accounts,
         accountUnread: isOpen ? accounts.map(() => 0) : without(get().accountUnread),
         activeAccount: isOpen ? 0 : accounts.findIndex(isAccount(get().session!)),
-        ...(isOpen && { ...emptyAccount, ...noSession(), adding: false }),
+        ...(isOpen && { ...emptyAccount, ...noSession(), ...notAdding }),
         ...(!next && { status: 'signed-out' as const }),
       })
       const told = (error: unknown) => errorText(error, 'Innloggingen kan ligge igjen på denne maskinen.')
@@ -280,8 +283,8 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     },
     adoptSession,
     switchAccount,
-    beginAddAccount: () => set({ adding: true }),
-    cancelAddAccount: () => set({ adding: false }),
+    beginAddAccount: () => set({ adding: true, lapsed: null }),
+    cancelAddAccount: () => set(notAdding),
     refreshAccountBadges,
     signOut,
     recoverSession,
@@ -310,6 +313,8 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     },
   }
 }
+
+const notAdding = { adding: false, lapsed: null }
 
 /** What an account starts with. */
 const emptyAccount = {

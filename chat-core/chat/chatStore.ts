@@ -68,6 +68,7 @@ const signedOut: Omit<ChatFields, 'client'> = {
   activeAccount: 0,
   accountUnread: [],
   adding: false,
+  lapsed: null,
   me: '',
   company: '',
   companies: [],

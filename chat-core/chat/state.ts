@@ -61,6 +61,8 @@ export type ChatFields = {
   accountUnread: number[]
   /** The person is signing in to one more account. */
   adding: boolean
+  /** The account that can't open before somebody signs in to it again. */
+  lapsed: Session | null
   me: string
   company: string
   companies: Company[]
@@ -89,7 +91,7 @@ export type AccountActions = {
   attach(storage: SessionStorage): Promise<void>
   /** After a sign-in. Rejects with a text for the person, and changes nothing, when the account can't be saved. */
   adoptSession(session: Session): Promise<void>
-  /** Rejects like `adoptSession`. */
+  /** Rejects like `adoptSession`. When the login isn't confirmed, the person is led to the sign-in. */
   switchAccount(index: number): Promise<void>
   beginAddAccount(): void
   cancelAddAccount(): void

@@ -41,6 +41,7 @@ export function App({ signIn, brand, keys, device }: {
   const { chat, notices } = useStores()
   const status = useChat(state => state.status)
   const adding = useChat(state => state.adding)
+  const lapsed = useChat(state => state.lapsed)
   const inMeeting = useInMeeting()
   const cancelAdding = () => chat.getState().cancelAddAccount()
   useSecureKeys(keys, device.name, device.platform)
@@ -54,7 +55,13 @@ export function App({ signIn, brand, keys, device }: {
   if (status === 'signed-out' || adding) {
     return (
       <>
-        <LoginScreen {...signIn} brand={brand} onCancel={adding ? cancelAdding : undefined} />
+        <LoginScreen
+          key={lapsed?.me}
+          {...signIn}
+          brand={brand}
+          account={lapsed ?? undefined}
+          onCancel={adding ? cancelAdding : undefined}
+        />
         <Overlays only="invite" />
         <NoticeToast notices={notices} />
       </>

@@ -23,16 +23,18 @@ export type LoginScreenProps = SignIn & {
   brand?: ReactNode
   /** Given while one more account is being added. */
   onCancel?: () => void
-  initialEnv?: Environment
+  /** Whose login has to be renewed. */
+  account?: { baseUrl: string; me: string }
 }
 
 type Mode = 'none' | 'password' | 'phone'
 
-export function LoginScreen({ brand, onCancel, initialEnv, ...signIn }: LoginScreenProps) {
+export function LoginScreen({ account, brand, onCancel, ...signIn }: LoginScreenProps) {
   const { busy, error, onPassword, onSingleSignOn, sms } = signIn
-  const [environment, setEnvironment] = useState(initialEnv ?? environments[0]!)
-  const [mode, setMode] = useState<Mode>(onSingleSignOn ? 'none' : 'password')
-  const [email, setEmail] = useState('')
+  const [environment, setEnvironment] = useState(
+    environments.find(({ baseUrl }) => baseUrl === account?.baseUrl) ?? environments[0]!)
+  const [mode, setMode] = useState<Mode>(onSingleSignOn && !account ? 'none' : 'password')
+  const [email, setEmail] = useState(account?.me ?? '')
   const [password, setPassword] = useState('')
   const [phone, setPhone] = useState('')
   const [code, setCode] = useState('')
@@ -52,11 +54,13 @@ export function LoginScreen({ brand, onCancel, initialEnv, ...signIn }: LoginScr
           />
         </header>
         <main className={styles.main}>
-          <h1 className={styles.headline}>{onCancel ? 'Legg til konto.' : 'Logg inn.'}</h1>
+          <h1 className={styles.headline}>{onCancel && !account ? 'Legg til konto.' : 'Logg inn.'}</h1>
           <p className={styles.lead}>
-            {onCancel
-              ? 'Velg miljø og logg inn — kontoen legges til ved siden av den du har.'
-              : 'Logg inn med jobbkontoen din.'}
+            {account
+              ? `Logg inn igjen som ${account.me} for å åpne kontoen.`
+              : onCancel
+                ? 'Velg miljø og logg inn — kontoen legges til ved siden av den du har.'
+                : 'Logg inn med jobbkontoen din.'}
           </p>
           {onSingleSignOn && (
             <>
@@ -146,7 +150,7 @@ function PasswordForm(props: {
         autoComplete="username"
         autoCapitalize="none"
         spellCheck={false}
-        autoFocus
+        autoFocus={props.email === ''}
         disabled={props.busy}
         value={props.email}
         onChange={props.onEmail}
@@ -156,6 +160,7 @@ function PasswordForm(props: {
         aria-label="Passord"
         placeholder="Passord"
         autoComplete="current-password"
+        autoFocus={props.email !== ''}
         disabled={props.busy}
         value={props.password}
         onChange={props.onPassword}

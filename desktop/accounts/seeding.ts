@@ -1,3 +1,4 @@
+import { LOGIN_UNCONFIRMED } from '../../common/bridge.ts'
 import type { SavedAccount } from '../../common/records.ts'
 import type { PlatformSession } from '../platform.ts'
 import { copyCookies, holdsSession, type CookieJars } from './cookieJars.ts'
@@ -5,7 +6,6 @@ import { readIdentity } from './identity.ts'
 import type { AccountsState } from './state.ts'
 
 const ANSWER_MS = 20_000
-const UNCONFIRMED = 'Innloggingen kunne ikke bekreftes. Logg inn på nytt.'
 
 export type SeedAccount = ReturnType<typeof createSeeding>
 
@@ -24,7 +24,7 @@ export function createSeeding(options: { jars: CookieJars; state: AccountsState 
     const person = await signedInPerson(signInJar, baseUrl, signal)
     if (person !== account.me.toLowerCase()) {
       if (signedIn) return
-      throw new Error(UNCONFIRMED)
+      throw new Error(LOGIN_UNCONFIRMED)
     }
     signal.throwIfAborted()
     // Only now: the server may have renewed the cookie with its answer.
@@ -45,7 +45,7 @@ async function signedInPerson(jar: PlatformSession, baseUrl: string, signal: Abo
     return (await readIdentity(jar, baseUrl, call.signal)).email
   } catch (cause) {
     // The person reads this text.
-    throw new Error(UNCONFIRMED, { cause })
+    throw new Error(LOGIN_UNCONFIRMED, { cause })
   } finally {
     clearTimeout(timer)
     signal.removeEventListener('abort', stop)
