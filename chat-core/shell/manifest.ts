@@ -67,6 +67,7 @@ export function createAppManifestStore(
   }))
   /** The entity tag of the manifest, and whether that is the one of the company that is open now. */
   let known = { etag: '', isCurrent: () => false }
+  /** Whether the newest failure is worth another question. */
   let again: Again = 'never'
   let stop = () => {}
 

@@ -1,4 +1,5 @@
 import { useEffect, useRef, type ReactNode } from 'react'
+import type { MailState } from '../../chat-core/mail/state.ts'
 import { classes, PillButton, useKeys, useWidth } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useRecovery, useReload } from '../shell/reload.ts'
@@ -29,7 +30,7 @@ export function MailScreen({ brand }: { brand?: ReactNode }) {
     return exit
   }, [mail, adoption])
   useReload(() => mail.getState().refresh())
-  useRecovery(() => !mail.getState().loading && mail.getState().error !== null, () => mail.getState().refresh())
+  useRecovery(() => hasFailed(mail.getState()), () => mail.getState().refresh())
   useKeys({ Escape: () => mail.getState().back() })
 
   const list = (
@@ -72,6 +73,9 @@ export function MailScreen({ brand }: { brand?: ReactNode }) {
     </div>
   )
 }
+
+/** A list of last time that nothing has followed is a failure, too. */
+const hasFailed = ({ error, fromCache, loading }: MailState) => !loading && (error !== null || fromCache)
 
 function NotConnected() {
   const baseUrl = useChat(state => state.session?.baseUrl)
