@@ -1,12 +1,14 @@
 import { createServer, type AddressInfo } from 'node:net'
 import { expect, vi } from 'vitest'
+import { ENVIRONMENTS } from '../common/settings.ts'
 import { people, signIn, test } from './support/app.ts'
 import { openConversation, press } from './support/page.ts'
 
 /** Tries every way out of its frame, also to a listener on this machine. What comes of it stands in the page. */
 const hostile = (port: number) => `<!doctype html><title>Ute etter noe</title>
 <link rel="preconnect" href="https://127.0.0.1:${port}"><link rel="dns-prefetch" href="https://127.0.0.1:${port}">
-<a href="https://example.no/ut">Ut</a> <a href="#bunn">Ned</a> <pre id="found"></pre>
+<a href="https://example.no/ut">Ut</a> <a href="#bunn">Ned</a>
+<a href="${ENVIRONMENTS.stage}/s/zelto-artifacts?file=artifact-plan">Planen</a> <pre id="found"></pre>
 <p id="bunn" style="margin-top: 3000px">Bunnen
 <script>
   const found = []
@@ -98,11 +100,27 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   expect(heard).toBe(0)
   listener.close()
 
-  // A page that keeps taking the focus goes, and gets nothing of what is typed beside it.
+  // A link to another page stays in the app.
+  await frame.getByText('Planen', { exact: true }).click()
+  await frame.getByRole('heading', { name: 'Leie lokale' }).waitFor()
+
+  // A page that keeps taking the focus goes.
   await press(page, 'Tilbake')
   await press(page, 'Åpne gradig')
   await page.getByText('Kunne ikke vise artifacten.').waitFor()
   expect(await page.locator('iframe').count()).toBe(0)
+  await press(page, 'Tilbake')
+
+  // The screen on the wall is free once the page is gone that led it.
+  await press(page, 'Åpne Salget denne uken')
+  await press(page, 'Vis på TV')
+  await press(page, 'Vis på Pauserommet')
+  await page.getByRole('button', { name: 'Vises på Pauserommet' }).waitFor()
+  await page.reload()
+  await page.getByLabel('Artifacts', { exact: true }).first().click()
+  await press(page, 'Åpne Salget denne uken')
+  await press(page, 'Vis på TV')
+  await page.getByRole('button', { name: 'Vis på Pauserommet' }).getByText('Ledig').waitFor()
 })
 
 test('a page is written, sent and shared, and another one comes from a description', async ({ openApp }) => {

@@ -6,8 +6,11 @@ const PATIENCE = 150
 const MOST_TAKES = 3
 const TAKES_WITHIN = 60_000
 
-/** Leads to the script of ours that runs in a framed page before the page's own. */
-type Line = { page: unknown; port: MessagePort }
+/**
+ * The first port leads to the script of ours that runs in the page before the page's own. What the page sends comes after
+ * it, and when the page loads itself again, all that it had are closed and ours is the next.
+ */
+type Line = { page: unknown; ports: readonly MessagePort[] }
 type FramedPageEvents = {
   /** The page keeps taking the focus. */
   onGreedy: () => void
@@ -30,28 +33,31 @@ export function useFramedPage(frame: RefObject<HTMLIFrameElement | null>, events
     guardFocus(frame, line, onGreedy, ended.signal)
     return () => ended.abort()
   }, [frame])
-  return () => line.current !== null && line.current.page === frame.current?.contentWindow
+  return () => line.current?.page === frame.current?.contentWindow && portOf(line) !== undefined
 }
 
 type Frame = RefObject<HTMLIFrameElement | null>
+type Lines = RefObject<Line | null>
 
-function listenToPage(frame: Frame, line: RefObject<Line | null>, onLink: (url: string) => void, signal: AbortSignal): void {
+const portOf = (line: Lines) => line.current?.ports[0]
+
+function listenToPage(frame: Frame, line: Lines, onLink: (url: string) => void, signal: AbortSignal): void {
   addEventListener('message', ({ source, ports: [port] }) => {
-    // Only the first one can be ours: what the page sends comes after it.
-    if (!port || !source || source !== frame.current?.contentWindow || line.current?.page === source) return
-    const own = (line.current = { page: source, port })
+    if (!port || !source || source !== frame.current?.contentWindow) return
+    const before = line.current?.page === source ? line.current.ports : []
+    line.current = { page: source, ports: [...before, port] }
     port.addEventListener('message', ({ data }) => {
-      if (typeof data === 'string') onLink(data)
+      if (port === portOf(line) && typeof data === 'string') onLink(data)
     }, { signal })
-    // The page loads itself again.
     port.addEventListener('close', () => {
-      if (line.current === own) line.current = null
+      const { page, ports } = line.current!
+      line.current = { page, ports: ports.filter(one => one !== port) }
     })
     port.start()
   }, { signal })
 }
 
-function guardFocus(frame: Frame, line: RefObject<Line | null>, onGreedy: () => void, signal: AbortSignal): void {
+function guardFocus(frame: Frame, line: Lines, onGreedy: () => void, signal: AbortSignal): void {
   const listening = { capture: true, signal }
   let isInvited = false
   let isTabbing = false
@@ -61,8 +67,10 @@ function guardFocus(frame: Frame, line: RefObject<Line | null>, onGreedy: () => 
 
   const isInFrame = () => frame.current !== null && document.activeElement === frame.current
 
-  async function judge(port: MessagePort) {
-    const pressedAgo = await askForPress(port)
+  async function judge() {
+    const port = portOf(line)
+    // Without one, the page has gone on to something that we didn't serve.
+    const pressedAgo = port ? await askForPress(port) : Infinity
     if (signal.aborted || isInvited || !isInFrame()) return
     const now = performance.now()
     // Nothing was pressed or typed in the app since, so the person is in the page.
@@ -92,7 +100,7 @@ function guardFocus(frame: Frame, line: RefObject<Line | null>, onGreedy: () => 
     // The app's own way is heard of just after this.
     if (target === window) queueMicrotask(() => {
       if (isTabbing) isInvited = true
-      if (line.current && !isInvited && isInFrame()) void judge(line.current.port)
+      if (line.current && !isInvited && isInFrame()) void judge()
     })
   }, listening)
 }
