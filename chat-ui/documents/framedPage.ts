@@ -4,7 +4,9 @@ import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
 const PATIENCE = 150
 /** A page may wish for the focus when it begins or shows something new. One that goes on is after what is typed. */
 const MOST_TAKES = 3
-const TAKES_WITHIN = 60_000
+const TAKES_WITHIN = { whileUsed: 60_000, else: 5000 }
+/** Whoever pressed or typed something in the app this lately is busy there. */
+const BUSY = 2000
 
 /**
  * The first port leads to the script of ours that runs in the page before the page's own. What the page sends comes after
@@ -75,8 +77,9 @@ function guardFocus(frame: Frame, line: Lines, onGreedy: () => void, signal: Abo
     const now = performance.now()
     // Nothing was pressed or typed in the app since, so the person is in the page.
     if (pressedAgo < now - usedAt) return void (isInvited = true)
-    takes = [...takes.filter(time => now - time < TAKES_WITHIN), now]
-    if (takes.length >= MOST_TAKES) onGreedy()
+    takes = [...takes.slice(1 - MOST_TAKES), now]
+    const within = now - usedAt < BUSY ? TAKES_WITHIN.whileUsed : TAKES_WITHIN.else
+    if (takes.length === MOST_TAKES && now - takes[0]! < within) onGreedy()
     if (before instanceof HTMLElement) before.focus({ preventScroll: true })
     // That one may be gone or switched off.
     if (isInFrame()) frame.current?.blur()
