@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
+import { ENVIRONMENTS } from '../common/settings.ts'
 import { people, signIn, test } from './support/app.ts'
-import { conversations } from './support/page.ts'
+import { conversations, write } from './support/page.ts'
 
 test('an alert means the customer of its own conversation, and what is decided there shows everywhere', async ({ openApp }) => {
   const [ingrid] = people()
@@ -34,4 +35,8 @@ test('an alert means the customer of its own conversation, and what is decided t
   await credit.getByRole('button', { name: 'Avvis anbefalingen' }).click()
   await credit.getByText('Avvist — kreditten står åpen · ingrid.aune').waitFor()
   expect(await credit.getByRole('button', { name: 'Utsett saken' }).count()).toBe(0)
+
+  // A payment whose link names no company is that of the conversation's, too.
+  await write(page, `${ENVIRONMENTS.stage}/s/zelto-pay?payment=dekk`)
+  await page.getByRole('region', { name: /^Betaling/ }).getByRole('heading', { name: 'Dekkhuset' }).waitFor()
 })

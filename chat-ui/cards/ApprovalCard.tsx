@@ -9,18 +9,18 @@ import type { ApprovalLink } from '../../chat-core/cards/links.ts'
 import { httpsUrl } from '../../chat-core/cards/reading.ts'
 import { Column, ErrorLine, Row, Text, TextArea, TextButton, useFocusKept } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import { useChat, useStores } from '../stores.tsx'
+import { useStores } from '../stores.tsx'
 import { CardButton, ChoiceChip } from './controls.tsx'
 import { LinkCard, LoadFailure } from './LinkCard.tsx'
 import styles from './LinkCard.module.css'
 import { CardEyebrow, ExpandButton } from './pieces.tsx'
 import { toneInk } from './tones.ts'
+import { useLinkCompany } from './useLinkCompany.ts'
 
-/** A reply to a customer that waits for somebody to say yes. It can be changed and decided here. */
-export function ApprovalCard({ link }: { link: ApprovalLink }) {
+/** A reply to a customer that waits for somebody to say yes. It can be changed and decided here. `place`: the company of the conversation. */
+export function ApprovalCard({ link, place }: { link: ApprovalLink; place: string | null }) {
   const { linkCards } = useStores()
-  const selected = useChat(state => state.company)
-  const company = link.company ?? selected
+  const company = useLinkCompany(link, place)
   const id = link.approvalId
   const card: Card = useStore(linkCards, state => state.approvals[cardKey(company, id)]) ?? {}
   const load = () => void linkCards.getState().loadApproval(company, id)

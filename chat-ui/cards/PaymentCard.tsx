@@ -7,17 +7,18 @@ import type { PaymentLink } from '../../chat-core/cards/links.ts'
 import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
 import { Row, Text } from '../kit/index.ts'
-import { useChat, useStores } from '../stores.tsx'
+import { useStores } from '../stores.tsx'
 import { CardButton } from './controls.tsx'
 import { LinkCard, LoadFailure } from './LinkCard.tsx'
 import styles from './LinkCard.module.css'
 import { CardFactTiles } from './pieces.tsx'
+import { useLinkCompany } from './useLinkCompany.ts'
 
-export function PaymentCard({ link }: { link: PaymentLink }) {
+/** `place`: the company of the conversation. */
+export function PaymentCard({ link, place }: { link: PaymentLink; place: string | null }) {
   const stores = useStores()
   const { linkCards } = stores
-  const selected = useChat(state => state.company)
-  const company = link.company ?? selected
+  const company = useLinkCompany(link, place)
   const id = link.paymentId
   const { payment, loadError } = useStore(linkCards, state => state.payments[cardKey(company, id)]) ?? {}
   const load = () => void linkCards.getState().loadPayment(company, id)

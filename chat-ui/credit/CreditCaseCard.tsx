@@ -14,9 +14,10 @@ import { CardFacts, ExpandButton } from '../cards/pieces.tsx'
 import { firstOf, reasonText, type Reason } from '../cards/ReasonField.tsx'
 import { toneInk } from '../cards/tones.ts'
 import { useBegun } from '../cards/useBegun.ts'
+import { useLinkCompany } from '../cards/useLinkCompany.ts'
 import { classes, Column, ErrorLine, Row, Text, TextButton, useFocusKept } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import { useChat, useStores } from '../stores.tsx'
+import { useStores } from '../stores.tsx'
 import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
 import styles from './credit.module.css'
 import { Receipt } from './Receipt.tsx'
@@ -34,8 +35,7 @@ export type CreditCaseCardProps = {
 export function CreditCaseCard({ link, place }: CreditCaseCardProps) {
   const { credit } = useStores()
   const openLink = useOpenLink()
-  const selected = useChat(state => state.company)
-  const company = link.company ?? place ?? selected
+  const company = useLinkCompany(link, place)
   const id = link.caseId
   const card: CaseCard = useStore(credit, state => state.cases[cardKey(company, id)]) ?? {}
   useShownFor(cardKey(company, id), () => void credit.getState().refreshCase(company, id))

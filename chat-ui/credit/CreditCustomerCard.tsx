@@ -10,9 +10,10 @@ import { CardBlockView, CardView } from '../cards/CardView.tsx'
 import { CardButton } from '../cards/controls.tsx'
 import { PostActionButton } from '../cards/PostActionButton.tsx'
 import { cardScopeContext } from '../cards/useBegun.ts'
+import { useLinkCompany } from '../cards/useLinkCompany.ts'
 import { classes, Spinner, TextButton } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
-import { useChat, useStores } from '../stores.tsx'
+import { useStores } from '../stores.tsx'
 import { useMinute } from '../useToday.ts'
 import { named } from './CardToggle.tsx'
 import { ClosureNoticePanel } from './ClosureNoticePanel.tsx'
@@ -34,9 +35,8 @@ export type CreditCustomerCardProps = {
 export function CreditCustomerCard({ link, alert, place }: CreditCustomerCardProps) {
   const { credit } = useStores()
   const openLink = useOpenLink()
-  const selected = useChat(state => state.company)
   const scope = use(cardScopeContext)
-  const company = link.company ?? place ?? selected
+  const company = useLinkCompany(link, place)
   const no = link.customerNo
   const card = useStore(credit, state => state.customers[cardKey(company, no)]) ?? unknown
   useShownFor(cardKey(company, no), () => void credit.getState().refreshCustomer(company, no))

@@ -69,12 +69,12 @@ const contact: Face = ({ text, mine }) => {
   return shared && { text: '', view: <SharedContactCard contact={shared} mine={mine} /> }
 }
 
-const approval: Face = ({ text, link, baseUrl }) => {
+const approval: Face = ({ message, text, link, baseUrl }) => {
   const found = link ? parseApprovalLink(link, baseUrl) : null
   if (!found) return null
   // The server puts this line above the link.
   const words = withoutLink(text, link).replace(/Godkjenn eller avvis:[^\S\n]*$/m, '').trim()
-  return { text: words, view: <ApprovalCard link={found} />, alone: true }
+  return { text: words, view: <ApprovalCard link={found} place={companyOfMessage(message)} />, alone: true }
 }
 
 const creditCase: Face = ({ message, text, link, baseUrl }) => {
@@ -85,9 +85,9 @@ const creditCase: Face = ({ message, text, link, baseUrl }) => {
   return { text: words, view, alone: true }
 }
 
-const payment: Face = ({ text, link, baseUrl }) => {
+const payment: Face = ({ message, text, link, baseUrl }) => {
   const found = link ? parsePaymentLink(link, baseUrl) : null
-  return found && { text: withoutLink(text, link), view: <PaymentCard link={found} /> }
+  return found && { text: withoutLink(text, link), view: <PaymentCard link={found} place={companyOfMessage(message)} /> }
 }
 
 const creditAlert: Face = ({ message, text, link, baseUrl }) => {
