@@ -31,9 +31,16 @@ test('a secret is kept, shown and shared, and the disk never learns it', async (
   await page.getByText(/Utklippstavlen tømmes om/).waitFor()
   // The engine saves its session a few seconds after a field has changed.
   await page.waitForTimeout(4000)
+  // Everything on the screen is copied, but for the value.
+  await page.getByText('Hele teamet').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
 
   await press(page, 'Deling')
-  await page.getByRole('textbox', { name: /^E-postadressen/ }).fill(people()[1]!.email)
+  const colleague = page.getByRole('textbox', { name: /^E-postadressen/ })
+  await colleague.press('Control+v')
+  expect(await colleague.inputValue()).toMatch(/^(?!.*linje-7Qx).*Hele teamet/)
+  await colleague.fill(people()[1]!.email)
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: `Fjern delingen med ${people()[1]!.email}` }).waitFor()
   await press(page, 'Logg')

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ClipboardEvent, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ClipboardEvent as CopyEvent, type ReactNode } from 'react'
 import type { VaultSecret, VaultStatus } from '../../chat-core/api/vault.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
@@ -87,18 +87,22 @@ function ShownValue({ value, until }: { value: string; until: number }) {
     })
 
   /** The keyboard and the context menu copy as the button does, so that this is cleared, too. */
-  function copySelection(event: ClipboardEvent<HTMLTextAreaElement>) {
+  function copySelection(event: CopyEvent<HTMLTextAreaElement>) {
     event.preventDefault()
     const { selectionStart: start, selectionEnd: end, value: shown } = event.currentTarget
     // The field has line breaks of its own; the whole text is copied as it was stored.
     if (start < end) void copyOut(end - start === shown.length ? value : shown.slice(start, end))
   }
 
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => leaveOutOfSelections(field.current!), [])
+
   // The clock may be half a second behind the press.
   const clearsIn = Math.min(revealSecondsLeft(clearedAt, now), vaultRevealMs / 1000)
   return (
     <Column gap="sm" align="flex-start">
       <textarea
+        ref={field}
         className={styles.value}
         aria-label="Den viste verdien"
         readOnly
@@ -118,6 +122,25 @@ function ShownValue({ value, until }: { value: string; until: number }) {
       {clearsIn > 0 && <Text as="p" size="meta" tone="muted">Utklippstavlen tømmes om {clearsIn} s.</Text>}
     </Column>
   )
+}
+
+/**
+ * A selection that begins outside a field takes its value along, and no listener of the field hears of it. What is copied
+ * then is the text around it.
+ */
+function leaveOutOfSelections(field: HTMLElement): () => void {
+  const leaveOut = (event: Event) => {
+    const selection = getSelection()
+    if (event.target === field || !selection?.containsNode(field, true)) return
+    event.preventDefault()
+    if (event instanceof ClipboardEvent) event.clipboardData?.setData('text/plain', selection.toString())
+  }
+  document.addEventListener('copy', leaveOut)
+  document.addEventListener('dragstart', leaveOut)
+  return () => {
+    document.removeEventListener('copy', leaveOut)
+    document.removeEventListener('dragstart', leaveOut)
+  }
 }
 
 /** Says for a moment that a copy was made; one that failed says nothing. */
