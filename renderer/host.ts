@@ -4,7 +4,7 @@ import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
 import type { LendFile } from '../chat-core/drive/resumableUpload.ts'
 import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
-import { memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
+import { KeysNotSaved, memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
 import type { Place } from '../chat-core/text/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
 import type { DesktopBridge } from '../common/bridge.ts'
@@ -59,7 +59,7 @@ export function bridgeKeyStorage(): KeyStorage {
     load: async account => (await bridge.loadKeys(account)) ?? null,
     async save(account, blob) {
       const saved = await bridge.saveKeys(account, blob)
-      if (saved !== true) throw new Error('Krypteringsnøklene kunne ikke lagres sikkert på denne maskinen.')
+      if (saved !== true) throw new KeysNotSaved()
     },
     async clear(account) {
       await bridge.clearKeys(account)

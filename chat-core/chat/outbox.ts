@@ -4,6 +4,7 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { sendMessage, type OutgoingMessage } from '../api/teamChat.ts'
 import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
 import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
+import { KeysNotSaved } from '../secure/keyFile.ts'
 import { newUuid } from '../uuid.ts'
 import { sameAccount } from './accountChange.ts'
 import type { Lists } from './lists.ts'
@@ -25,11 +26,13 @@ export function createOutbox(
   core: ChatCore,
   { lists, messages }: { lists: Lists; messages: ThreadMessages },
 ) {
-  const { cache, clock, flights, gate } = core
+  const { cache, clock, flights, gate, notices } = core
   let timer: unknown = null
   /** Reads what the last run of the app left behind. Nothing is sent or saved before that has joined the list. */
   let loading: Promise<void> = Promise.resolve()
   let isLoaded = false
+  /** The person has read why their messages wait, and nothing was written since. */
+  let hasToldOfKeys = false
   /**
    * What waited when an account was left. The cache may lack some of it: what can't be sealed without keys, and what was
    * written before the cache had been read.
@@ -65,6 +68,7 @@ export function createOutbox(
   }
 
   async function queue(entry: PendingMessage): Promise<void> {
+    hasToldOfKeys = false
     set(({ pending }) => ({ pending: [...pending, entry] }))
     await flushOutbox()
   }
@@ -105,6 +109,7 @@ export function createOutbox(
         } else if (!(error instanceof ZeltoHttpError)) {
           console.warn('outbox: a conversation has to wait:', error instanceof Error ? error.message : error)
           held.add(entry.conversationId)
+          if (error instanceof KeysNotSaved) tellOf(error)
         } else if (isPermanentSendFailure(error)) {
           change(clientToken, { failed: true })
         } else {
@@ -146,8 +151,15 @@ export function createOutbox(
     if (!entry.secure && !isSecureConversation(row)) return { body, translation, nuvra }
     if (!entry.secure) change(clientToken, { secure: true })
     const envelope = await core.keys().encryptForConversation(get().client, row, body)
-    if (isCurrent()) change(clientToken, { envelope })
+    if (!isCurrent()) return envelope
+    change(clientToken, { envelope })
+    notices.getState().dismiss('secure-keys')
     return envelope
+  }
+
+  function tellOf({ message: text }: KeysNotSaved): void {
+    if (!hasToldOfKeys) notices.getState().show({ key: 'secure-keys', text, tone: 'error', retrying: false }, 0)
+    hasToldOfKeys = true
   }
 
   /** After a day nothing is sent by itself: the person decides whether it still makes sense. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
-import { memoryKeyStorage, type KeyStorage } from './keyFile.ts'
+import { KeysNotSaved, memoryKeyStorage, type KeyStorage } from './keyFile.ts'
 import { openDevice, rowOf, secureConversation, type Device } from './testing/device.ts'
 
 let workspace: Workspace
@@ -117,7 +117,7 @@ test('an envelope comes out when its keys are saved as used, and not otherwise',
 
   storage.save.mockRejectedValue(new Error('full'))
   const restarted = await openDevice(workspace, INGRID, { storage })
-  await expect(stepOf(restarted)).rejects.toThrow('full')
+  await expect(stepOf(restarted)).rejects.toThrow(KeysNotSaved)
 })
 
 test('without a safe place for keys they live as long as the page, and work', async () => {

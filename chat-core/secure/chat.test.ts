@@ -4,6 +4,7 @@ import { createWorkspace, type Workspace } from '../../workspace-server/workspac
 import type { Conversation } from '../api/types.ts'
 import type { ChatWorld } from '../chat/chatStore.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { memoryKeyStorage } from './keyFile.ts'
 import { createSecureStore } from './store.ts'
@@ -99,6 +100,30 @@ test('two people chat, and nobody else ever has their words', async () => {
   expect(entries.join()).toContain('x3dh-dr-v1')
   for (const place of [stored, entries, logged]) expect(JSON.stringify(place)).not.toMatch(/kråkebolle/i)
   await Promise.all([ingrid.quit(), jonas.quit()])
+})
+
+test('messages wait while the keys can\'t be saved, and their person hears why', async () => {
+  const { database, keys } = newMachine()
+  const notices = createNoticeStore()
+  const texts = () => notices.getState().notices.map(({ text }) => text)
+  let isFull = false
+  const save = (account: string, text: string) => (isFull ? Promise.reject(new Error('no space left')) : keys.save(account, text))
+  const ingrid = await startChat(INGRID, { database, keys: { ...keys, save } }, { notices })
+  await ingrid.chat().startDirect(JONAS, undefined, { secure: true })
+  isFull = true
+  await ingrid.chat().send('Kråkebolle')
+  expect(texts()).toEqual(['Krypteringsnøklene kunne ikke lagres sikkert på denne maskinen.'])
+  expect(ingrid.chat().pending).toMatchObject([{ body: 'Kråkebolle', failed: false }])
+  // Whoever has closed the notice isn't told of the same message again.
+  notices.getState().clear()
+  await ingrid.chat().flushOutbox()
+  expect(texts()).toEqual([])
+  await ingrid.chat().send('Hallo?')
+  expect(texts()).toHaveLength(1)
+  isFull = false
+  await ingrid.chat().flushOutbox()
+  expect([ingrid.chat().pending, texts()]).toEqual([[], []])
+  await ingrid.quit()
 })
 
 /** The way to a server that answers something else for conversation rows. */

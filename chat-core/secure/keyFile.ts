@@ -8,6 +8,15 @@ export type KeyStorage = {
   clear(accountId: string): Promise<void>
 }
 
+/** The storage took a change of the keys no more. What it holds is older, so nothing may be sealed until it does. */
+export class KeysNotSaved extends Error {
+  override name = 'KeysNotSaved'
+
+  constructor(cause?: unknown) {
+    super('Krypteringsnøklene kunne ikke lagres sikkert på denne maskinen.', { cause })
+  }
+}
+
 /** For a page without a host: keys live as long as the page. */
 export function memoryKeyStorage(): KeyStorage {
   const saved = new Map<string, string>()
@@ -73,7 +82,7 @@ export function openKeyFile(
       await storage.save(accountId, writeKeyRing(ring))
       holdsOlder = true
     } catch (error) {
-      if (holdsOlder) throw error
+      if (holdsOlder) throw new KeysNotSaved(error)
     }
   }
 

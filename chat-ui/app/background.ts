@@ -110,7 +110,8 @@ export function useSecureKeys(storage: KeyStorage, deviceName: string, platform:
   const ready = useChat(state => state.status === 'ready')
   const baseUrl = useChat(state => state.session?.baseUrl)
   const me = useChat(state => state.session?.me)
-  useEffect(() => {
+  // Before anything is drawn: a secure conversation would say for a moment that there are no keys.
+  useLayoutEffect(() => {
     const { attach, detach, publish, verifyLog } = secure.getState()
     if (!ready || !baseUrl || !me) {
       if (secure.getState().status !== 'idle') void detach()

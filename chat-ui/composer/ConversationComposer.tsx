@@ -45,6 +45,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const text = editing ? editText : draft
   const canPost = row !== undefined && row.can_post !== false
   const isSecure = row !== undefined && isSecureConversation(row)
+  const lacksKeys = isSecure && (keys === 'unavailable' || keys === 'idle')
   const takesFiles = canPost && !isSecure
   const canCapture = takesFiles && !editing
   const canAskNuvra = canPost && !editing && !mayBeSecure(row)
@@ -96,8 +97,8 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
         onSend={trimmed => sendText(stores, ref, trimmed)}
         onTyping={() => void chat.getState().notifyTyping()}
         disabled={!canPost || (isSecure && keys !== 'ready')}
-        placeholder={placeholderOf(row, isSecure && keys === 'unavailable')}
-        notice={isSecure ? secureNotice(text, keys === 'unavailable') : undefined}
+        placeholder={placeholderOf(row, lacksKeys)}
+        notice={isSecure ? secureNotice(text, lacksKeys) : undefined}
         mentions={mentions}
         replyTo={stripOf(editing, answered, people)}
         onCancelReply={cancel}
