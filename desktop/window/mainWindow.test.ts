@@ -4,10 +4,10 @@ import { createPreferences } from '../settings/preferences.ts'
 import { createFakePlatform } from '../testing/fakePlatform.ts'
 import { createMainWindow } from './mainWindow.ts'
 
-test('a window that opens anew leaves a running meeting alone, and a page that loads again ends it', () => {
+const none = () => {}
+
+function openChat({ closeRoom = none, renderer = none as (level: string, line: string) => void } = {}) {
   const { platform, windows } = createFakePlatform()
-  let ended = 0
-  const none = () => {}
   const log = () => ''
   const chat = createMainWindow({
     platform,
@@ -16,17 +16,23 @@ test('a window that opens anew leaves a running meeting alone, and a page that l
     profile: tmpdir(),
     devServer: null,
     artifactHost: { clear: none },
-    controllers: { portal: { close: none, end: none, resume: none }, room: { close: () => void (ended += 1) }, wallScreen: { free: none } },
+    controllers: { portal: { close: none, end: none, resume: none }, room: { close: closeRoom }, wallScreen: { free: none } },
     preferences: createPreferences('/none', log),
     queues: [],
     staysOpen: () => false,
     unsaved: { set: none, holds: () => false },
     openLink: none,
     lockVault: none,
-    logger: { log, renderer: none } as never,
+    logger: { log, renderer } as never,
   })
-  const load = () => windows.at(-1)!.webContents.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
   chat.start()
+  return { chat, windows }
+}
+
+test('a window that opens anew leaves a running meeting alone, and a page that loads again ends it', () => {
+  let ended = 0
+  const { chat, windows } = openChat({ closeRoom: () => void (ended += 1) })
+  const load = () => windows.at(-1)!.webContents.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
   load()
   windows[0]!.close()
   chat.show()
@@ -34,4 +40,15 @@ test('a window that opens anew leaves a running meeting alone, and a page that l
   expect([windows.length, ended]).toEqual([2, 0])
   load()
   expect(ended).toBe(1)
+})
+
+test('the log tells what the app complains of, and of an artifact page only that it does', () => {
+  const lines: string[] = []
+  const { windows } = openChat({ renderer: (level, line) => void lines.push(`${level} ${line}`) })
+  for (const sourceId of ['zelto://app/main.js', 'zelto-artifact://k3f/index.html']) {
+    windows[0]!.webContents.emit('console-message', { level: 'error', message: 'Omsetning 1 204 500', sourceId, lineNumber: 7 })
+  }
+  expect(lines).toEqual([
+    'error renderer: Omsetning 1 204 500 (zelto://app/main.js:7)', 'error renderer: an artifact page complains',
+  ])
 })
