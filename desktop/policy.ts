@@ -6,6 +6,7 @@
 import { isAbsolute, resolve, sep } from 'node:path'
 import { authCookieNames } from '../common/account.ts'
 import { APP_ORIGIN } from '../common/bridge.ts'
+import { DIRECTION_MARKS } from '../common/fileNames.ts'
 import type { SavedAccount, SavedSession } from '../common/records.ts'
 import { ENVIRONMENTS, LINK_SCHEME, MEDIA_ORIGINS, type EnvironmentKey } from '../common/settings.ts'
 
@@ -113,8 +114,7 @@ export function safeFileName(name: unknown, mark = ''): string {
     : firstBytes(safe, MOST_NAME_BYTES - Buffer.byteLength(mark)) + mark
 }
 
-/** The last ones turn the direction of writing, so that a program could look like a picture. */
-const UNSAFE_CHARACTERS = '\\/:*?"<>|\u202a\u202b\u202c\u202d\u202e\u2066\u2067\u2068\u2069'
+const UNSAFE_CHARACTERS = `\\/:*?"<>|${DIRECTION_MARKS}`
 const MOST_NAME_BYTES = 255
 
 function firstBytes(text: string, most: number): string {

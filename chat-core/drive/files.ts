@@ -1,9 +1,11 @@
 /** What lists and cards say about a file or folder. */
+import { withoutDirectionMarks } from '../../common/fileNames.ts'
 import type { DriveFile, DriveFolder } from '../api/driveRecords.ts'
 import { formatListTime } from '../text/dates.ts'
 import { fileTypeLabel, formatFileSize } from '../text/fileTypes.ts'
 
-export const driveFileName = ({ title, filename }: Pick<DriveFile, 'title' | 'filename'>) => title || filename
+export const driveFileName = ({ title, filename }: Pick<DriveFile, 'title' | 'filename'>) =>
+  withoutDirectionMarks(title || filename)
 
 /** Kind, size, version and age, as far as they are known. */
 export function driveFileSubtitle(file: DriveFile, now?: Date): string {

@@ -1,4 +1,5 @@
 /** Addresses in mail: "Kari <kari@firma.no>" or the bare address. */
+import { withoutDirectionMarks } from '../../common/fileNames.ts'
 import type { MailMessage, MailThread } from '../api/mail.ts'
 import { senderDisplayName } from '../text/names.ts'
 
@@ -42,7 +43,7 @@ export function uniqueAddresses(list: readonly string[], excluded: ReadonlySet<s
 }
 
 export function nameWithAddress(name: string | null | undefined, address: string): string {
-  const shown = withoutQuotes(name ?? '')
+  const shown = withoutDirectionMarks(withoutQuotes(name ?? ''))
   return shown ? `${shown} <${address}>` : address
 }
 

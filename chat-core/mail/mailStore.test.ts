@@ -292,3 +292,15 @@ test('pages follow each other, and none of them gets into another list', async (
   await more
   expect([subjects(mail), mail.getState().loadingMore]).toEqual([[], false])
 })
+
+test('what was read in the reading pane counts once, also when it is archived from there', async () => {
+  const { mail } = await openMail()
+  await mail.getState().refresh()
+  const before = unread(mail)!
+  await mail.getState().open(findThread(mail, 'rugmel'))
+  expect(unread(mail)).toBe(before - 1)
+  await mail.getState().act([mail.getState().activeThread!], 'archive')
+  expect(unread(mail)).toBe(before - 1)
+  await mail.getState().notice!.undo!()
+  expect(unread(mail)).toBe(before - 1)
+})

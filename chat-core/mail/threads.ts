@@ -22,6 +22,13 @@ export function createThreads(world: MailWorld): ThreadActions {
     return get().threads.map(thread => (ids.has(thread.thread_id) ? threadAfter(thread, action, now()) : thread))
   }
 
+  /**
+   * As the list counts it: the record of an open thread is from before it was read. One that has left the list since is
+   * read by now.
+   */
+  const listed = (thread: MailThread) =>
+    get().threads.find(one => one.thread_id === thread.thread_id) ?? threadAfter(thread, 'read', now())
+
   return {
     async open(thread) {
       set({ activeThread: thread, messages: [], loadingThread: true, threadError: null, selected: [] })
@@ -34,7 +41,7 @@ export function createThreads(world: MailWorld): ThreadActions {
         const unread = messages.filter(isUnreadMessage).map(message => message.email_id)
         if (unread.length === 0) return
         const changeOf = (some: readonly MailThread[]) => unreadChange(some, 'read', get().folder)
-        set({ threads: changed([thread], 'read'), ...counted(get(), [thread], changeOf) })
+        set({ threads: changed([thread], 'read'), ...counted(get(), [listed(thread)], changeOf) })
         await world.changes().send(() => sendMailAction(client, 'read', unread))
       } catch {
         if (isOpen()) set({ loadingThread: false, threadError: 'Kunne ikke hente samtalen.' })
@@ -49,6 +56,7 @@ export function createThreads(world: MailWorld): ThreadActions {
       const { client, isCurrent } = callerOf(world)
       const list = listOf(get())
       const ids = new Set(threads.map(thread => thread.thread_id))
+      const rows = threads.map(listed)
       const places = before.flatMap((thread, at) => (ids.has(thread.thread_id) ? [{ thread, at }] : []))
       const emailIds = threads.flatMap(thread =>
         thread.thread_id === activeThread?.thread_id && messages.length > 0
@@ -66,7 +74,7 @@ export function createThreads(world: MailWorld): ThreadActions {
       }
 
       async function undo(): Promise<void> {
-        set({ ...counted(get(), threads, some => -changeOf(some)), notice: null })
+        set({ ...counted(get(), rows, some => -changeOf(some)), notice: null })
         if (!leaves) set({ threads: changed(threads, inverseAction[action]) })
         else if (listOf(get()) === list) set({ threads: putBack(get().threads, places) })
         const told = tell(inverseAction[action])
@@ -82,7 +90,7 @@ export function createThreads(world: MailWorld): ThreadActions {
           ? { activeThread: null, messages: [] }
           : { activeThread: threadAfter(activeThread, action, now()) })),
         selected: [],
-        ...counted(get(), threads, changeOf),
+        ...counted(get(), rows, changeOf),
         ...(message && { notice: { message, undo } }),
       })
       await tell(action)

@@ -3,8 +3,8 @@ import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSecureConversation, mayBeSecure, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
-import { quotedText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
+import { answeredText } from '../../chat-core/text/quoting.ts'
 import { useKeys } from '../kit/index.ts'
 import { nameOf, usePeople, type People } from '../people/names.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
@@ -30,7 +30,9 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const { chat, composer, secure, threadOverlays, translations } = stores
   const row = useChat(state => findRow(state.conversations, ref))
   const me = useChat(state => state.me)
-  const answered = useChat(state => state.replyTo)
+  // It may be withdrawn meanwhile.
+  const answered = useChat(({ replyTo, thread }) =>
+    replyTo && (thread?.messages.findLast(({ message_seq: seq }) => seq === replyTo.message_seq) ?? replyTo))
   const draft = useDraft(ref, text => text)
   const editing = useStore(composer, state => state.editing)
   const editText = useStore(composer, state => state.editText)
@@ -132,6 +134,5 @@ function secureNotice(text: string, lacksKeys: boolean): string | undefined {
 function stripOf(editing: Message | null, answered: Message | null, people: People): ReplyTarget | undefined {
   if (editing) return { sender: '', title: 'Redigerer melding', body: editing.body }
   if (!answered) return undefined
-  const body = answered.deleted ? 'Meldingen er slettet' : quotedText(answered.body) || '📎 Vedlegg'
-  return { sender: nameOf(people, answered.sender_email), body }
+  return { sender: nameOf(people, answered.sender_email), body: answeredText(answered) }
 }

@@ -1,4 +1,5 @@
-import type { CSSProperties, HTMLAttributes, Ref } from 'react'
+import type { CSSProperties, HTMLAttributes, ReactNode, Ref } from 'react'
+import { withoutDirectionMarks } from '../../common/fileNames.ts'
 import type { FontWeight, TypeStep } from '../theme/theme.ts'
 import { classes } from './classes.ts'
 import styles from './Text.module.css'
@@ -16,7 +17,7 @@ export type TextProps = HTMLAttributes<HTMLElement> & {
   ref?: Ref<HTMLElement>
 }
 
-export function Text({ as = 'span', size, weight, tone, lines, className, style, ref, ...rest }: TextProps) {
+export function Text({ as = 'span', size, weight, tone, lines, className, style, ref, children, ...rest }: TextProps) {
   const Element = as as 'span'
   return (
     <Element
@@ -30,8 +31,16 @@ export function Text({ as = 'span', size, weight, tone, lines, className, style,
       )}
       style={textStyle(style, weight, lines)}
       {...rest}
-    />
+    >
+      {readable(children)}
+    </Element>
   )
+}
+
+/** Much of what stands here are names that others gave: no file may look like another one. */
+function readable(children: ReactNode): ReactNode {
+  if (typeof children === 'string') return withoutDirectionMarks(children)
+  return Array.isArray(children) ? children.map(readable) : children
 }
 
 function textStyle(style: CSSProperties | undefined, fontWeight: FontWeight | undefined, lines: number | undefined) {

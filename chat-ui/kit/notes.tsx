@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react'
 import { PillButton } from './buttons.tsx'
 import { classes } from './classes.ts'
 import styles from './notes.module.css'
+import { Text } from './Text.tsx'
 
 /** In place of a list that is empty, or not here yet. */
 export function EmptyText({ text, loading }: { text: string; loading?: boolean }) {
@@ -48,7 +49,7 @@ export function LabelValueRow({ label, value }: { label: string; value: string }
   return (
     <div className={styles.pair}>
       <div className={styles.tileLabel}>{label}</div>
-      <div className={styles.value}>{value}</div>
+      <Text as="div" className={styles.value}>{value}</Text>
     </div>
   )
 }

@@ -62,7 +62,7 @@ export const MailThreadRow = memo(function MailThreadRow({ thread, isSelected, i
         onPress={() => (isSelecting ? toggle() : void mail.getState().open(thread))}
       >
         <span className={styles.line}>
-          <Text lines={1} className={styles.sender}>{label}</Text>
+          <Text lines={1} className={styles.sender}><bdi>{label}</bdi></Text>
           {message_count > 1 && <span className={styles.count}>{message_count}</span>}
           <span className={styles.date}>{mailListDate(last_received_at, today)}</span>
         </span>

@@ -36,7 +36,7 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
         {avatar(36)}
         <span className={styles.closedText}>
           <span className={styles.line}>
-            <Text lines={1} weight={isUnreadMessage(message) ? '700' : '500'}>{name}</Text>
+            <Text lines={1} weight={isUnreadMessage(message) ? '700' : '500'}><bdi>{name}</bdi></Text>
             <span className={styles.date}>{mailListDate(message.received_at)}</span>
           </span>
           <Text lines={1} size="secondary" tone="muted">{startOf(mailBodyText(message))}</Text>
@@ -62,7 +62,7 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
               onPress={onToggle}
             >
               <Text lines={1}>
-                <strong>{name}</strong>
+                <strong><bdi>{name}</bdi></strong>
                 {!isMine && from_name && <span className={styles.address}>{from_email}</span>}
               </Text>
             </Pressable>

@@ -3,10 +3,10 @@ import { useStore } from 'zustand'
 import type { Message, PendingMessage } from '../../../chat-core/api/types.ts'
 import { presentationOfFencedBody } from '../../../chat-core/cards/fences.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
-import { UNREADABLE_MESSAGE } from '../../../chat-core/secure/conversations.ts'
 import { formatClock } from '../../../chat-core/text/dates.ts'
-import { linkInMessage, quotedText, splitCodeFences } from '../../../chat-core/text/markup.ts'
+import { linkInMessage, splitCodeFences } from '../../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
+import { answeredText, missingText } from '../../../chat-core/text/quoting.ts'
 import { translationOf } from '../../../chat-core/translation/translations.ts'
 import { Icon, type IconName } from '../../icons/index.ts'
 import { classes, HiddenText, Pressable, Text } from '../../kit/index.ts'
@@ -42,7 +42,7 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
   const showsOriginal = useStore(translations, state => translationOf(message, state).showingOriginal)
   const baseUrl = useChat(state => state.session?.baseUrl ?? '')
   const { mine, quoted, seen } = item
-  const gone = message.deleted ? 'Meldingen er slettet' : message.unreadable ? UNREADABLE_MESSAGE : null
+  const gone = missingText(message)
 
   const text = onDemand && !showsOriginal ? onDemand.body : message.body
   const face = gone
@@ -173,12 +173,12 @@ function SenderName({ email, mine, isShown }: { email: string; mine: boolean; is
   const { senderInk } = useTheme()
   if (!isShown) return <HiddenText>{mine ? 'Du' : nameOf(people, email)}: </HiddenText>
   const color = senderInk[hashNameToIndex(email.toLowerCase(), senderInk.length)]
-  return <Text as="div" lines={1} weight="600" size="secondary" style={{ color }}>{nameOf(people, email)}</Text>
+  return <Text as="div" lines={1} weight="600" size="secondary" style={{ color }}><bdi>{nameOf(people, email)}</bdi></Text>
 }
 
 function Forwarded({ from }: { from: NonNullable<Message['forwarded_from']> }) {
   const name = from.sender_name || displayNameFromEmail(from.sender_email ?? '')
-  return <div className={styles.forwarded}>↪ Videresendt fra {name}</div>
+  return <div className={styles.forwarded}>↪ Videresendt fra <bdi>{name}</bdi></div>
 }
 
 function Quote({ message }: { message: Message }) {
@@ -190,9 +190,9 @@ function Quote({ message }: { message: Message }) {
   }
   return (
     <Pressable className={styles.quote} aria-label="Gå til meldingen det svares på" onPress={jump}>
-      <Text as="div" lines={1} size="meta" weight="600">{nameOf(people, message.sender_email)}</Text>
+      <Text as="div" lines={1} size="meta" weight="600"><bdi>{nameOf(people, message.sender_email)}</bdi></Text>
       <Text as="div" lines={1} size="meta" tone="muted">
-        {message.deleted ? 'Meldingen er slettet' : quotedText(message.body) || '📎 Vedlegg'}
+        {answeredText(message)}
       </Text>
     </Pressable>
   )
