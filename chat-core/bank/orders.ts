@@ -32,7 +32,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
    */
   const doubtful = new Map<string, LostTry<string, Progress>>()
 
-  /** The payment as it is now, however long the line is dead. Null when nobody will tell us. */
+  /** The payment as it is now, however long the line is dead. Null once another account is open. */
   async function read({ company, paymentId }: Order): Promise<Payment | null> {
     const isSameAccount = sameAccount(chat.getState)
     for (let pause = FIRST_PAUSE_MS; isSameAccount(); pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
@@ -41,7 +41,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
         const payment = (await fetchPayment(client, company, paymentId))?.payment
         if (payment) return payment
       } catch (error) {
-        if (!mayPass(error)) return null
+        if (!mayPass(error)) throw error
       }
       await sleep(clock, Math.max(pause, client.gate.rateLimitRemaining()))
     }

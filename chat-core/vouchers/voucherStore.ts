@@ -192,7 +192,9 @@ export function createVoucherStore(chat: ChatStore, { notices, clock = systemClo
         // The text belongs to this voucher alone, and another one is open now.
         const text = `Bilag ${card.doc}${card.supplier?.name ? `, ${card.supplier.name}` : ''}: ${notice.text}`
         const tone = notice.tone === 'error' ? 'error' : 'info'
-        notices.getState().show({ key: `voucher:${company}:${card.doc}`, text, tone, retrying: false }, 10_000)
+        // What went wrong stays until it was read.
+        const ttlMs = tone === 'error' ? 0 : 10_000
+        notices.getState().show({ key: `voucher:${company}:${card.doc}`, text, tone, retrying: false }, ttlMs)
       }
       if (isShown) void get().refresh({ quiet: true })
     },

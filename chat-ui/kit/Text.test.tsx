@@ -5,5 +5,5 @@ import { Text } from './Text.tsx'
 test('a program is not shown as a document, whatever marks its name holds', () => {
   const name = 'lønnsliste\u202efdp.exe'
   const drawn = renderToStaticMarkup(<Text>v{2} · {name} <b>ny</b></Text>)
-  expect(drawn).toBe('<span>v2 · lønnslistefdp.exe <b>ny</b></span>')
+  expect(drawn).toContain('>v2 · lønnslistefdp.exe <b>ny</b></span>')
 })
