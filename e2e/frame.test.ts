@@ -52,6 +52,8 @@ test('the frame fits the window, and works without a mouse', async ({ openApp })
     await shown.waitFor()
     expect(await hidden.count()).toBe(0)
   }
+  // Arrows lead on from there.
+  expect(await rail.locator('[role=tab][tabindex="0"]').count()).toBe(1)
 
   const drawer = page.getByRole('dialog', { name: 'Meny' })
   const menu = page.getByRole('menu', { name: 'Konto og innstillinger' })

@@ -82,6 +82,8 @@ test('a thread opens at the first unread message, and its messages can be answer
   await last.getByText('@Ingrid Aune').waitFor()
   expect(await last.locator('strong').allInnerTexts()).toEqual(['her'])
   expect(await last.innerText()).toContain('<b>ikke fet</b>')
+  // Only the first of several shows who writes, and each tells it.
+  expect(await last.ariaSnapshot()).toContain(`${jonas!.name}: `)
 
   // What is being read stays where it is while others write.
   const scrollTop = () => list(page).evaluate(view => view.scrollTop)

@@ -94,14 +94,15 @@ const rows = [{ conversation_id: '1', company_slug: 'solbakken', kind: 'channel'
 
 test.each<[string, UnreadNotification, NotificationPrefs, ConversationRef | null, object | null]>([
   ['a message', message, {}, null, { id: `${accountId(account)}:7`, title: 'Jonas', data: { message_seq: 3 } }],
+  ['a message with markup', { ...message, body_preview: 'Husk **melet**' }, {}, null, { body: 'Husk melet' }],
   ['a message of a silent type', message, { types: { channel: { enabled: false } } }, null, null],
   ['a message of the conversation on the screen', message, {}, 'solbakken:1', null],
   ['a message without preview', message, { preview: false }, null, { title: 'Zelto Chat', body: 'Du har et nytt varsel' }],
   ['a page', { notification_id: 'x', deep_link: '/faktura/1' }, {}, null,
     { title: 'Zelto Chat', body: '', data: { url: `${account.baseUrl}/faktura/1`, conversation_id: undefined } }],
   ['a broken link', { notification_id: 'x', deep_link: 'https://' }, {}, null, { data: { url: `${account.baseUrl}/meldinger` } }],
-  ['mail', notificationOfMail({ thread_id: 'a b', from_email: 'post@x.no' }), { types: { mail: { enabled: true } } }, null,
-    { title: 'post@x.no', body: 'Uten emne', data: { url: `${account.baseUrl}/inbox?thread=a%20b&account=primary` } }],
+  ['mail', notificationOfMail({ thread_id: 'a b', from_email: 'post@x.no', subject: '2*3*4' }), { types: { mail: { enabled: true } } },
+    null, { title: 'post@x.no', body: '2*3*4', data: { url: `${account.baseUrl}/inbox?thread=a%20b&account=primary` } }],
 ])('%s is shown as the person wants it', (_what, notification, prefs, onScreen, expected) => {
   const payload = payloadOf(notification, { account, prefs, rows, onScreen })
   if (expected === null) expect(payload).toBeNull()

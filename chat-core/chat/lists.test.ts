@@ -138,8 +138,12 @@ test('an answer that the inbox tells of is never shown as mine', async () => {
   const lastBy = () => findRow(ingrid.getState().conversations, ref)!.last_message_by
   await ingrid.getState().openConversation(ref)
   await ingrid.getState().send('Er du der?')
+  // From another device, and the open conversation knows who that was.
+  office.write(INGRID, ref, 'Hallo?')
+  await expect.poll(() => ingrid.getState().thread?.messages.at(-1)?.body).toBe('Hallo?')
+  await ingrid.getState().refreshInbox()
+  expect(lastBy()).toBe(INGRID)
   ingrid.getState().closeConversation()
-  await expect.poll(lastBy).toBe(INGRID)
   ingrid.getState().stopRealtime()
   await jonas.getState().openConversation(directWith(jonas, INGRID))
   await jonas.getState().send('Ja!')

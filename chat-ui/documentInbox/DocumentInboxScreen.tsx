@@ -14,8 +14,8 @@ import { InboxList } from './InboxList.tsx'
 import { UploadBar } from './uploads.tsx'
 
 const inboxAutoRefreshMs = 20_000
-/** As wide as a digit, so that the tabs stay in their places. */
-const noCountYet = '\u2007'
+/** As wide as most counts, so that the tabs stay in their places. */
+const noCountYet = '\u2007\u2007'
 
 /** The papers that came to a company, and what was read from them. */
 export function DocumentInboxScreen() {
