@@ -117,21 +117,26 @@ function alignStyle(cell: string): string {
   return ` style="text-align:${first && last ? 'center' : last ? 'right' : 'left'}"`
 }
 
-/** These two mark the place of a finished piece, so no text may bring its own. */
-const MARK = '\ue000'
-const MARK_END = '\ue001'
+/**
+ * These two mark the place of a finished piece, so no text may bring its own. They need one byte: with a wider character
+ * in a single line, the engine keeps the whole page in twice the memory.
+ */
+const MARK = '\x80'
+const MARK_END = '\x81'
+/** The private-use characters were marks in former versions. */
+const MARKS = /[\x80\x81\ue000\ue001]/g
 
 /** One line, without block elements. */
 export function renderInlineMarkdown(text: unknown): string {
   const source = String(text ?? '')
   // Most lines are text alone, with nothing to escape.
-  if (!/[&<>"'`[*\ue000\ue001]|https?:/.test(source)) return source
+  if (!/[&<>"'`[*\x80\x81\ue000\ue001]|https?:/.test(source)) return source
   const pieces: string[] = []
   const keep = (html: string) => `${MARK}${pieces.push(html) - 1}${MARK_END}`
   const linkTo = (url: string, label: string) =>
     keep(`<a href="${escapeHtml(url)}" rel="noopener noreferrer">${escapeHtml(label)}</a>`)
 
-  let html = source.replace(/[\ue000\ue001]/g, '')
+  let html = source.replace(MARKS, '')
   // Each rule runs only on lines with its sign: with all of them on every line, pages would take twice the time.
   if (html.includes('`')) html = html.replace(/`([^`\n]+)`/g, (_, code: string) => keep(`<code>${escapeHtml(code)}</code>`))
   if (html.includes('[')) html = replaceLinks(html, linkTo)
@@ -141,7 +146,7 @@ export function renderInlineMarkdown(text: unknown): string {
   if (html.includes('*')) html = html.replace(/(?<![*\p{L}\p{N}_])\*([^*\n]+)\*(?!\*)/gu, '<em>$1</em>')
   // A link's text may hold code, which comes back a round later.
   for (let round = 0; round < 5 && html.includes(MARK); round += 1) {
-    html = html.replace(/\ue000(\d+)\ue001/g, (_, index: string) => pieces[Number(index)] ?? '')
+    html = html.replace(/\x80(\d+)\x81/g, (_, index: string) => pieces[Number(index)] ?? '')
   }
   return html
 }
@@ -149,7 +154,7 @@ export function renderInlineMarkdown(text: unknown): string {
 type Link = (url: string, label: string) => string
 
 const replaceAddresses = (text: string, link: Link) =>
-  text.replace(/https?:\/\/[^\s<>"'`)\ue000\ue001]*/g, run => {
+  text.replace(/https?:\/\/[^\s<>"'`)\x80\x81]*/g, run => {
     const url = withoutTrailingPunctuation(run, '.,;:!?')
     return isWebLink(url) ? link(url, url) + run.slice(url.length) : run
   })
@@ -179,7 +184,7 @@ function replaceLinks(text: string, link: Link): string {
 }
 
 const LABEL_END = /[\]\n]/g
-const ADDRESS_END = /[)\s\ue000]/g
+const ADDRESS_END = /[)\s\x80]/g
 
 /** Answers where one of the characters comes next. Asked from front to back, it reads the text once. */
 function finder(text: string, characters: RegExp): (from: number) => number {

@@ -60,7 +60,7 @@ export function embeddedDocument(page: string): unknown {
 
 /** No text of the document can end the element that it stands in. */
 const escapeJson = (json: string) =>
-  json.replace(/[<>&]/g, character => `\\u00${character.charCodeAt(0).toString(16)}`)
+  json.replaceAll('<', '\\u003c').replaceAll('>', '\\u003e').replaceAll('&', '\\u0026')
 
 function stylesOf(document: ArtifactDocument, typedBody: string): string {
   const { format, changes, activity, tasks, status, tags } = document
