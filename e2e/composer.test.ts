@@ -87,6 +87,8 @@ test('a text that is being written stays with its conversation, also through a r
   await again.page.keyboard.press('Enter')
   await message(again.page, 'Halvferdig tanke om melet').waitFor()
   await openConversation(again.page, 'Drift')
+  // The list stands where "Drift" was found, and what was written in last is on top.
+  await again.page.mouse.wheel(0, -100_000)
   expect(await row(again.page, 'Produksjon').innerText()).not.toContain('Utkast')
   await openConversation(again.page, 'Produksjon')
   expect(await text(again.page)).toBe('')
