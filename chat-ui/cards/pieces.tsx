@@ -1,5 +1,5 @@
 /** The small pieces that cards are made of. They draw nothing when they have nothing to say. */
-import { useState } from 'react'
+import { useState, type CSSProperties } from 'react'
 import type { CardTone, FactItem, TableCell, TableColumn } from '../../chat-core/cards/card.ts'
 import { classes, TextButton } from '../kit/index.ts'
 import styles from './pieces.module.css'
@@ -82,7 +82,10 @@ export type CardTableProps = {
 export function CardTable({ columns, rows, caption, isEven }: CardTableProps) {
   const side = (index: number) => columns[index]?.align === 'end' && styles.end
   return columns.length > 0 && rows.length > 0 && (
-    <table className={classes(styles.table, isEven && styles.even)}>
+    <table
+      className={classes(styles.table, isEven && styles.even)}
+      style={{ '--others': columns.length - 1 } as CSSProperties}
+    >
       {caption && <caption className={styles.caption}>{caption}</caption>}
       <thead>
         <tr>
