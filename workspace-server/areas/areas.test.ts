@@ -99,6 +99,8 @@ test('an invitation lets outsiders in only when it says so, and not after it was
 test('search finds what I may read, whatever the case', async () => {
   const { results } = await ingrid.get('/search?company=solbakken&q=VANN')
   expect(results.map((hit: any) => hit.snippet)).toEqual([expect.stringContaining('mer vann')])
+  const cards = (await ingrid.get('/search?company=solbakken&q=socialPost')).results
+  expect(cards.map((hit: any) => hit.snippet)).toContain('Vi er på nett! 😄\nKort')
   const tariq = createCaller(workspace, 'Tariq')
   expect((await tariq.get('/search?company=direct&q=rundstykker')).results).toEqual([])
 })

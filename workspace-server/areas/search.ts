@@ -34,7 +34,11 @@ export const searchArea: Area = {
   },
 }
 
+/** A card is written as JSON, which nobody reads. */
+const CARD = /^```(?:zelto-card|zeltocard|kort)[ \t]*\n[^]*?(?:^```[ \t]*$|$(?![^]))/gim
+
 function snippetOf(body: string, query: string): string {
-  const start = Math.max(body.toLowerCase().indexOf(query) - BEFORE, 0)
-  return `${start ? '…' : ''}${body.slice(start, start + SNIPPET)}`
+  const words = body.replaceAll(CARD, 'Kort')
+  const start = Math.max(words.toLowerCase().indexOf(query) - BEFORE, 0)
+  return `${start ? '…' : ''}${words.slice(start, start + SNIPPET)}`
 }
