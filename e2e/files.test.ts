@@ -27,6 +27,8 @@ test('a document is opened from its card, and others are brought, moved, trashed
   await press(page, 'Tilbake')
 
   await file('Butikk').click()
+  // A list across rooms gives way to the room that gets the folder.
+  await file('Nylige').click()
   await page.keyboard.press('Control+Shift+N')
   await page.getByRole('textbox', { name: 'Navn' }).fill('Vakter')
   await page.keyboard.press('Enter')

@@ -136,9 +136,9 @@ export function shareResultText({ sent, failed }: ShareResult, count: number, ta
  * would else find the wrong ones, or none.
  */
 export function showDocumentsToSend({ drive, driveSort }: { drive: DriveStore; driveSort: DriveSortStore }): void {
-  const { loadingSpaces, query, refresh, refreshSpaces, setQuery, setTrashed, spacesLoaded, trashed } = drive.getState()
+  const { query, refresh, refreshSpaces, setQuery, setTrashed, trashed } = drive.getState()
   drive.setState({ actionError: null })
-  if (!spacesLoaded && !loadingSpaces) void refreshSpaces()
+  void refreshSpaces()
   setQuery('')
   driveSort.getState().clearFilters()
   if (trashed) setTrashed(false)

@@ -274,7 +274,7 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
     }
   })
 
-  /** Where the person is. Elsewhere, neither the selection nor what lies over it means anything. */
+  /** Where the person is. Elsewhere, neither the selection nor what lies over it means anything, nor what failed here. */
   const place = () => {
     const { spaceId, path, trashed, query } = drive.getState()
     const { view, query: viewQuery } = driveViews.getState()
@@ -289,6 +289,7 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
     if (here !== lastPlace) {
       lastPlace = here
       driveSelection.getState().clear()
+      drive.getState().dismissError()
       // What was typed in the search a moment ago must not take away a filter that the person is choosing.
       if (store.getState().overlay?.kind !== 'filter') store.setState({ overlay: null })
     }
@@ -298,6 +299,9 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
   }
   drive.subscribe(follow)
   driveViews.subscribe(follow)
+  store.subscribe(({ overlay }, before) => {
+    if (overlay && !before.overlay) drive.getState().dismissError()
+  })
   driveSelection.subscribe(({ selected }) => {
     const { overlay } = store.getState()
     if (overlay?.kind === 'preview' && !selected.includes(overlay.fileId)) store.setState({ overlay: null })

@@ -62,6 +62,11 @@ function OpenDocument({ file }: { file: DriveFile }) {
     ? versions.find(one => one.version_id === chosen.versionId)
     : undefined
 
+  const rename = () => {
+    // What went wrong before has nothing to do with it.
+    drive.getState().dismissError()
+    setRenaming(true)
+  }
   const isTrashed = file.status === 'trashed'
   const about = [
     fileTypeLabel(file.mime_type, file.filename),
@@ -90,7 +95,7 @@ function OpenDocument({ file }: { file: DriveFile }) {
           )}
         </div>
         <div className={styles.panel}>
-          <Actions file={file} version={version} onRename={() => setRenaming(true)} />
+          <Actions file={file} version={version} onRename={rename} />
           <About file={file} />
           <Versions
             file={file}

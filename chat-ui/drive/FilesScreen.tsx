@@ -89,14 +89,15 @@ function useRooms(): void {
     if (mustAsk) void drive.getState().refreshSpaces()
   }, [drive, mustAsk])
   useEffect(() => {
-    const { loaded, refresh } = drive.getState()
+    const { loaded, refresh, refreshSpaces } = drive.getState()
+    void refreshSpaces()
     if (loaded) void refresh()
   }, [drive])
 }
 
 /** Acts on the words of the desktop's menu, also on the one that led here. */
 function useMenuCommands(show: (dialog: FilesDialog) => void): void {
-  const { drive, driveMenu } = useStores()
+  const { drive, driveMenu, driveViews } = useStores()
   const command = useShell(state => state.desktopCommand)
   const pickFiles = usePickFiles()
   const act = useEffectEvent(async () => {
@@ -106,6 +107,8 @@ function useMenuCommands(show: (dialog: FilesDialog) => void): void {
     // A second batch would be refused after the person has chosen its files.
     if (action === 'upload' && upload) return
     closeFile()
+    // What is new goes into the room, so that is what the person has to see.
+    driveViews.getState().close()
     if (action === 'folder') return show('folder')
     const files = await pickFiles()
     if (files.length > 0) await uploadFiles(files)

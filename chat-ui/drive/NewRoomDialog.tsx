@@ -4,13 +4,15 @@ import { DialogForm, OptionChips, Sheet, Text, TextField } from '../kit/index.ts
 import { useDrive, useStores } from '../stores.tsx'
 
 export function NewRoomDialog({ onClose }: { onClose: () => void }) {
-  const { drive } = useStores()
+  const { drive, driveViews } = useStores()
   const busy = useDrive(state => state.busy)
   const error = useDrive(state => state.actionError)
   const [name, setName] = useState('')
   const [kind, setKind] = useState<NewSpaceKind>('personal')
   const create = async () => {
-    if (await drive.getState().createSpace({ name: name.trim(), kind })) onClose()
+    if (!(await drive.getState().createSpace({ name: name.trim(), kind }))) return
+    driveViews.getState().close()
+    onClose()
   }
   return (
     <Sheet dialog role="dialog" title="Nytt rom" accessibilityLabel="Nytt rom i Filer" onClose={onClose}>

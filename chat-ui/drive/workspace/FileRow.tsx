@@ -56,7 +56,7 @@ export const FileRow = memo(function FileRow({ file, isTabStop, today, runVerb }
         {renaming ? <RenameField row={renaming} name={name} /> : (
           <>
             <Text lines={1}>{name}</Text>
-            {file.favorite && <Icon name="star-filled" size={13} />}
+            {file.favorite && <span className={styles.favorite}><Icon name="star-filled" size={13} /></span>}
             {isDriveFileProcessing(file) && <Icon name="clock" size={13} />}
             {version && version > 1 ? <span className={styles.version}>v{version}</span> : null}
           </>

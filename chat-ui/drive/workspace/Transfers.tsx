@@ -36,9 +36,11 @@ export function Transfers() {
           <Text as="div" size="meta" weight="600" lines={1}>
             {running?.name ?? (hasFailed ? 'Noe gikk ikke' : 'Overføringer')}
           </Text>
-          <span className={styles.bar}><span style={{ width: `${Math.round(shareDone(items) * 100)}%` }} /></span>
+          <span className={styles.progress}>
+            <span className={styles.bar}><span style={{ width: `${Math.round(shareDone(items) * 100)}%` }} /></span>
+            <span className={styles.count}>{summary}</span>
+          </span>
         </span>
-        <span className={styles.count}>{summary}</span>
       </Pressable>
       {isOpen && <TransfersList items={items} />}
     </>
