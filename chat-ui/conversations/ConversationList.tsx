@@ -38,10 +38,10 @@ export function ConversationList({
   const tabStop = Math.max(0, active)
   const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<VirtualizerHandle>(null)
-  // Only when another conversation opens, or its row has come or leaves the end of the list with a first message: later
-  // ones move rows too, and people scroll.
+  // Only when another conversation opens, or its row has come, or moves before and with its first message: later ones
+  // move rows too, and people scroll.
   const isListed = active >= 0
-  const hasMessages = Boolean(rows[active]?.last_message_at)
+  const placeWhenNew = rows[active]?.last_message_at ? null : active
   const latestActive = useRef(active)
   useEffect(() => {
     latestActive.current = active
@@ -53,7 +53,7 @@ export function ConversationList({
     const isInPlace = isBack.current
     isBack.current = false
     if (isListed && !isInPlace) list.current?.scrollToIndex(latestActive.current, { align: 'nearest' })
-  }, [activeId, isListed, hasMessages])
+  }, [activeId, isListed, placeWhenNew])
   return (
     <ScrollArea
       key={String(showsArchive)}
