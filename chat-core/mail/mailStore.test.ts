@@ -213,7 +213,10 @@ test('a mail that never left is not taken for an earlier one with the same words
   // Without a note of what was there before, nobody can tell.
   workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
   for (const _try of [1, 2]) {
-    expect([await press(mail), mail.getState().writing?.body, mail.getState().sendError]).toEqual([false, 'Ring meg', NOT_SENT])
+    const pressed = press(mail)
+    // It couldn't go along any more, and would be gone with the composer.
+    mail.getState().write({ body: 'Ring meg før ti' })
+    expect([await pressed, mail.getState().writing?.body, mail.getState().sendError]).toEqual([false, 'Ring meg', NOT_SENT])
   }
   expect(await sentBy(mail, 'Ring meg')).toBe(1)
   expect([await press(mail), await sentBy(mail, 'Ring meg')]).toEqual([true, 2])

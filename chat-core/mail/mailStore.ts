@@ -24,7 +24,7 @@ export function createMailStore(chat: ChatStore, { cache, notices, clock = syste
     const { stop, ...list } = createList(world)
     const { halfWritten, putAside, takeBack, ...writing } = createWriting(world)
     mails = { halfWritten, takeBack }
-    const closed = { compose: null, writing: null, discarding: null }
+    const closed = { compose: null, writing: null, discarding: null, sending: false }
     return {
       ...emptyMail,
       ...list,

@@ -68,6 +68,7 @@ export type MailData = {
   writing: MailWriting | null
   /** The person is asked whether the text may go: for nothing, or for the mail that they want to start. */
   discarding: { next: MailCompose | null } | null
+  /** The open mail is on its way, and stays as it is. */
   sending: boolean
   sendError: string | null
   notice: MailNotice | null

@@ -66,7 +66,7 @@ export function createWriting(world: MailWorld): WritingActions & {
   function replaceWith(compose: MailCompose | null): void {
     if (get().compose && leaving.has(get().compose!.key)) keepOpenDraft()
     owner = account()
-    set({ compose, writing: compose && writingOf(compose), discarding: null, sendError: null })
+    set({ compose, writing: compose && writingOf(compose), discarding: null, sending: false, sendError: null })
   }
 
   function defaultMailbox(): string {
@@ -115,8 +115,9 @@ export function createWriting(world: MailWorld): WritingActions & {
     },
 
     write(changes) {
-      const { writing } = get()
-      if (writing) set({ writing: { ...writing, ...changes } })
+      const { sending, writing } = get()
+      // It would go with the composer once the mail has arrived.
+      if (writing && !sending) set({ writing: { ...writing, ...changes } })
     },
 
     closeCompose: () => replaceWith(null),
@@ -170,7 +171,7 @@ export function createWriting(world: MailWorld): WritingActions & {
         find: async attempt => await wasSent(client, attempt) || undefined,
       })
       leaving.delete(key)
-      if (isCurrent() || isOpen()) set({ sending: false })
+      if (isOpen()) set({ sending: false })
       if (outcome.state === 'failed' && outcome.lost) lost.set(compose, outcome.lost)
       else lost.delete(compose)
       if (outcome.state !== 'sent') {

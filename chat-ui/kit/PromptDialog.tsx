@@ -30,6 +30,7 @@ export function PromptDialog({ title, label, confirm, initial = '', error, busy,
           autoFocus
           autoCorrect="off"
           autoComplete="off"
+          readOnly={busy}
           value={text}
           onChange={setText}
           onFocus={event => event.target.select()}

@@ -17,6 +17,7 @@ export function AddressChipField({ field, label, autoFocus, trailing }: {
   const { mail } = useStores()
   const chips = useMail(state => state.writing?.[field] ?? nobody)
   const typed = useMail(state => state.writing?.typed[field] ?? '')
+  const isSending = useMail(state => state.sending)
 
   const take = () => {
     const { write, writing } = mail.getState()
@@ -39,6 +40,7 @@ export function AddressChipField({ field, label, autoFocus, trailing }: {
               icon="close"
               label={`Fjern ${address}`}
               size={22}
+              disabled={isSending}
               onPress={() => mail.getState().write({ [field]: chips.filter(one => one !== address) })}
             />
           </span>
@@ -54,6 +56,7 @@ export function AddressChipField({ field, label, autoFocus, trailing }: {
           autoFocus={autoFocus}
           aria-label={label}
           placeholder={chips.length > 0 ? undefined : `Legg til ${field === 'to' ? 'mottaker' : label.toLowerCase()}`}
+          readOnly={isSending}
           value={typed}
           onChange={event => type(event.target.value)}
           onBlur={take}

@@ -154,12 +154,14 @@ function Recipients() {
 function Subject() {
   const { mail } = useStores()
   const subject = useMail(state => state.writing?.subject ?? '')
+  const isSending = useMail(state => state.sending)
   return (
     <input
       className={classes(styles.row, styles.field, subject !== '' && styles.filled)}
       aria-label="Emne"
       placeholder="Emne"
       autoComplete="off"
+      readOnly={isSending}
       value={subject}
       onChange={event => mail.getState().write({ subject: event.target.value })}
     />
@@ -169,6 +171,7 @@ function Subject() {
 function Body({ isFirst }: { isFirst: boolean }) {
   const { mail } = useStores()
   const body = useMail(state => state.writing?.body ?? '')
+  const isSending = useMail(state => state.sending)
   return (
     <textarea
       className={classes(styles.field, styles.body)}
@@ -176,6 +179,7 @@ function Body({ isFirst }: { isFirst: boolean }) {
       placeholder="Skriv e-post"
       autoComplete="off"
       autoFocus={isFirst}
+      readOnly={isSending}
       value={body}
       onChange={event => mail.getState().write({ body: event.target.value })}
     />
