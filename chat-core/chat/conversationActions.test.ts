@@ -99,7 +99,7 @@ test('a group whose answer got lost is found, and not made twice', async () => {
   const summer = { ...group, title: 'Sommerfest' }
   office.workspace.faults.add({ path: '/conversations', method: 'POST', cut: true, times: 1 })
   office.workspace.faults.add({ path: '/conversations', method: 'GET', status: 503 })
-  await expect(createGroup(summer)).rejects.toThrow()
+  for (const _press of [1, 2]) await expect(createGroup(summer)).rejects.toThrow()
   office.workspace.faults.clear()
   const ref = await createGroup(summer)
   expect(chat.getState().conversations.filter(row => row.title === 'Sommerfest').map(row => row.conversation_id)).toEqual([ref])

@@ -1,16 +1,18 @@
+import { isConversation, listIn } from '../api/answers.ts'
 import { createChatAppChannel } from '../api/chatApp.ts'
 import { makeRef } from '../api/refs.ts'
 import {
   addMembers,
   createConversation,
   deleteMyMembership,
+  listConversations,
   patchConversation,
   postPortalAction,
   removeMember,
   type ConversationChanges,
 } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, PostingPolicy } from '../api/types.ts'
-import { createSendOnce, newIn } from '../sendOnce.ts'
+import { createSendOnce } from '../sendOnce.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
@@ -60,11 +62,12 @@ export function createConversationActions(chat: ChatStore) {
         work: { ...group, me },
         note: async () => known.map(refOf),
         send: async () => makeRef(company, (await create()).conversation?.conversation_id ?? ''),
+        // The list of the page would keep quiet about a failure, and the group be made again.
         async find({ before }) {
-          if (!isCurrent()) return undefined
-          await get().refreshConversations()
-          return newIn(get().conversations, before, refOf)
-            .find(row => row.company_slug === company && row.title === title.trim())?.conversation_id
+          const answer = await listConversations(client.forCompany(company))
+          const mine = listIn(answer, 'conversations', isConversation).find(row =>
+            row.title === title.trim() && !before.includes(makeRef(company, row.conversation_id)))
+          return mine && makeRef(company, mine.conversation_id)
         },
       })
       if (isCurrent()) await get().refreshConversations()

@@ -60,6 +60,16 @@ test('a warning whose answer is lost is shown as sent, and settled on the mornin
   })
   expect(await act('s', ...CAFE, notice)).toBe(false)
 
+  // Nobody can look either; whoever presses again reads what became of the first press.
+  const lodge = ['solbakken', '10021'] as const
+  await loadCustomer(...lodge)
+  office.workspace.faults.add({ path: '/closure', cut: true, times: 1 })
+  office.workspace.faults.add({ path: '/customers/', method: 'GET', status: 503 })
+  expect(await act('l', ...lodge, notice)).toBe(false)
+  office.workspace.faults.clear()
+  expect([await act('l', ...lodge, notice), credit.getState().steps['l']!.error]).toEqual([true, undefined])
+  expect(credit.getState().customers['solbakken:10021']!.receipt).toMatch(/^Varselet er sendt/)
+
   // Taken back in the same way. One that never got there is not called done.
   office.workspace.faults.add({ path: '/closure/cancel', status: 500, times: 1 })
   expect(await act('s', ...CAFE, { kind: 'cancel', reason: 'Avtalt' })).toBe(false)

@@ -7,7 +7,7 @@ import type { ApiClient } from '../api/client.ts'
 import { cardKey } from '../cards/linkCards.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sendOnce } from '../sendOnce.ts'
+import { createSendOnce } from '../sendOnce.ts'
 import { isRecord } from '../values.ts'
 import {
   closureChannelsText, closureStatusText, isClosureScheduled, isCreditDenied, limitAmountText, readLimit,
@@ -74,6 +74,7 @@ const THREAD_ITEMS = 50
 export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: { now?: () => number } = {}): CreditStore {
   /** When each thing was asked for last. */
   const askedAt = new Map<string, number>()
+  const sendActionOnce = createSendOnce<{ company: string; me: string; no: string; action: CreditAction }, null, string>()
 
   const store = createStore<CreditState>()((set, get) => {
     /** Counts the loads of each thing: only the latest may answer. */
@@ -167,8 +168,9 @@ export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: {
         if (wrong) return false
         const isCurrent = sameAccount(chat.getState)
         const { client } = chat.getState()
-        const outcome = await sendOnce({
-          work: action,
+        let failure: unknown = null
+        const receipt = await sendActionOnce({
+          work: { company, me: client.me, no, action },
           note: async () => null,
           send: async () => receiptFor(action, await perform(client, company, no, action)),
           async find() {
@@ -177,10 +179,11 @@ export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: {
             const customer = await fetchCreditCustomer(client, company, no)
             return customer && isDone(action, customer) ? receiptFor(action, customer.closure) : undefined
           },
+        }).catch((error: unknown) => {
+          failure = error
+          return ''
         })
         if (!isCurrent()) return false
-        const failure = outcome.state === 'failed' ? outcome.error : null
-        const receipt = outcome.state === 'failed' ? '' : outcome.item
         if (receipt && 'caseId' in action && action.caseId) put('cases', cardKey(company, action.caseId), { receipt })
         // Also when no answer came: what is true now decides what can be pressed.
         if (!failure || needsAnotherLook(failure) || action.kind === 'decide') await lookAgain(company, no, receipt)
