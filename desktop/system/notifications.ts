@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { accountId } from '../../common/account.ts'
 import type { BridgeEvents } from '../../common/bridge.ts'
+import { withoutDirectionMarks } from '../../common/fileNames.ts'
 import type { NotificationAction, SavedAccount } from '../../common/records.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import type { NotificationOptions, Platform, PlatformNotification } from '../platform.ts'
@@ -126,8 +127,8 @@ function notificationOptions(payload: Omit<Payload, 'conversationId'>, pages: st
   return {
     id,
     groupId: `${server}:${conversation}`,
-    title,
-    body,
+    title: withoutDirectionMarks(title),
+    body: withoutDirectionMarks(body),
     silent: sound === 'none',
     ...(ownSound && { sound: join(pages, 'sounds', `${sound}.wav`) }),
     ...(conversation && message
