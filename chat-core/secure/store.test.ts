@@ -214,9 +214,14 @@ test('a withdrawn device comes back as a new one, with the texts it has', async 
   await ingrid.say(ref, 'Til den ene')
   expect(await asked.read(ref)).toEqual(['Til begge', null])
 
+  workspace.faults.add({ path: '/keys/devices', method: 'POST', status: 503, times: 1 })
   const back = await restart(asked)
   const renewed = idOf(back)
   expect(renewed).not.toBe(withdrawn)
+  // The directory hasn't heard of the new keys. The next try tells it of these, and not of yet others.
+  const { publish } = back.store.getState()
+  expect(back.store.getState().identity!.publishedAt).toBeNull()
+  expect([await publish(back.client), idOf(back)]).toEqual([true, renewed])
   expect(back.secure().openUnsent(unsent)).toBe('kladd')
   await ingrid.say(ref, 'Til den nye')
   expect(await back.read(ref)).toEqual(['Til begge', null, 'Til den nye'])
