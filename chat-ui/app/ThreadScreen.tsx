@@ -34,7 +34,7 @@ function Thread({ conversation, onBack }: { conversation: ConversationRef; onBac
   return (
     <PeopleContext value={people}>
       <section className={styles.screen} aria-label="Samtale">
-        {isChoosing ? <SelectionToolbar /> : <ConversationHeader onBack={onBack} />}
+        {isChoosing ? <SelectionToolbar /> : <ConversationHeader conversation={conversation} onBack={onBack} />}
         <PinnedMessageBar />
         <UnreadSummaryBanner conversation={conversation} />
         <MessageList conversation={conversation} />

@@ -1,13 +1,13 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
-import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSecureConversation, mayBeSecure, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { answeredText } from '../../chat-core/text/quoting.ts'
 import { useKeys } from '../kit/index.ts'
 import { nameOf, usePeople, type People } from '../people/names.ts'
 import { useDesktopCommand } from '../shell/desktopCommand.ts'
+import { useOpenRow } from '../shell/openRow.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { ComposerInput, keepFocus, type ComposerHandle } from './ComposerInput.tsx'
 import styles from './ConversationComposer.module.css'
@@ -28,7 +28,7 @@ import { useThreadShortcuts } from './useThreadShortcuts.ts'
 export function ConversationComposer({ conversation: ref }: { conversation: ConversationRef }) {
   const stores = useStores()
   const { chat, composer, secure, threadOverlays, translations } = stores
-  const row = useChat(state => findRow(state.conversations, ref))
+  const row = useOpenRow(ref)
   const me = useChat(state => state.me)
   // It may be withdrawn meanwhile.
   const answered = useChat(({ replyTo, thread }) =>

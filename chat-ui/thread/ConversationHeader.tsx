@@ -1,7 +1,6 @@
 import { useStore } from 'zustand'
-import type { Conversation } from '../../chat-core/api/types.ts'
+import type { Conversation, ConversationRef } from '../../chat-core/api/types.ts'
 import { handlingLabel, isPortalConversation } from '../../chat-core/chat/handling.ts'
-import { findRow } from '../../chat-core/chat/rows.ts'
 import { otherParticipant } from '../../chat-core/chat/titles.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import { guestBadge } from '../../chat-core/text/guests.ts'
@@ -9,19 +8,20 @@ import { displayNameFromEmail, typingLine } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
 import { IconButton, PillButton, Pressable, PrimaryPillButton, splitWidth, Text, useWindowSize } from '../kit/index.ts'
 import { ConversationAvatar } from '../people/ConversationAvatar.tsx'
+import { useOpenRow } from '../shell/openRow.ts'
 import { useChat, useStores } from '../stores.tsx'
 import styles from './ConversationHeader.module.css'
 
 /** Who the open conversation is with, what goes on there, and the way to everything else about it. */
-export function ConversationHeader({ onBack }: { onBack?: () => void }) {
+export function ConversationHeader({ conversation: ref, onBack }: { conversation: ConversationRef; onBack?: () => void }) {
   const { calls, conversationActions, meetingFlows, shell, threadOverlays } = useStores()
   const { width } = useWindowSize()
   const me = useChat(state => state.me)
-  const conversation = useChat(state => findRow(state.conversations, state.activeId))
+  const conversation = useOpenRow(ref)
   const starting = useStore(calls, state => state.starting)
   if (!conversation) return <header className={styles.header} />
 
-  const { conversation_id: ref, appearance, kind } = conversation
+  const { appearance, kind } = conversation
   const { show } = shell.getState()
   const isDirect = kind === 'direct'
   const startingHere = starting?.ref === ref ? starting.kind : null
