@@ -102,7 +102,7 @@ async function fetchPicture(session: PlatformSession, url: string): Promise<Buff
   const call = new AbortController()
   const timer = setTimeout(() => call.abort(), WAIT_MS)
   try {
-    const answer = await session.fetch(url, { signal: call.signal })
+    const answer = await session.fetch(url, { cache: 'no-store', signal: call.signal })
     if (!answer.ok) return null
     const parts: Uint8Array[] = []
     let size = 0

@@ -51,6 +51,12 @@ export async function storeSessionCookie(jar: PlatformSession, baseUrl: string, 
   await jar.cookies.flushStore()
 }
 
+/** Forgets all that the server has left in it. */
+export async function emptyJar(jar: PlatformSession): Promise<void> {
+  await jar.clearStorageData()
+  await jar.clearCache()
+}
+
 export async function copyCookies(from: PlatformSession, to: PlatformSession, baseUrl: string): Promise<void> {
   const cookies = await from.cookies.get({ url: baseUrl })
   for (const cookie of cookies) await to.cookies.set(copyOf(cookie, baseUrl))

@@ -17,7 +17,7 @@ import type { RoomWindow } from '../meetings/roomWindow.ts'
 import { normalizeSession } from '../policy.ts'
 import type { Portal } from '../portal/portal.ts'
 import { createRunner } from '../runner.ts'
-import type { CookieJars } from './cookieJars.ts'
+import { emptyJar, type CookieJars } from './cookieJars.ts'
 import { readOrNull, type ProtectedFiles } from './protectedFiles.ts'
 import type { SeedAccount } from './seeding.ts'
 import { activeAccount, sameAccount, type AccountsState } from './state.ts'
@@ -124,10 +124,10 @@ export function createSessionKeeper(options: {
   async function forgetAccount(account: SavedAccount): Promise<void> {
     await finish('removing an account', [
       () => followers.portal.forget(account),
-      () => jars.account(account).clearStorageData(),
+      () => emptyJar(jars.account(account)),
       () => followers.notifications.forget(account),
       // It may still hold this account's sign-in, unless a new one waits there for its account.
-      () => state.freshSignIns.has(account.baseUrl) || jars.signIn(account.baseUrl).clearStorageData(),
+      () => state.freshSignIns.has(account.baseUrl) || emptyJar(jars.signIn(account.baseUrl)),
       clearCache,
     ])
   }
@@ -145,10 +145,10 @@ export function createSessionKeeper(options: {
       ...accounts.map(account => () => followers.portal.forget(account)),
       cancelSignIn,
       () => rm(path, { force: true }),
-      ...accounts.map(account => () => jars.account(account).clearStorageData()),
+      ...accounts.map(account => () => emptyJar(jars.account(account))),
       () => followers.notifications.forget(),
       () => state.freshSignIns.clear(),
-      ...Object.values(ENVIRONMENTS).map(baseUrl => () => jars.signIn(baseUrl).clearStorageData()),
+      ...Object.values(ENVIRONMENTS).map(baseUrl => () => emptyJar(jars.signIn(baseUrl))),
       () => followers.linkedFolder.stop(),
       clearCache,
     ])

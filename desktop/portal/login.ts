@@ -1,6 +1,7 @@
 /** Logging in to the partner's portal: without a word where the workspace vouches for the person, else by browser. */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { PortalState, SavedAccount } from '../../common/records.ts'
+import { emptyJar } from '../accounts/cookieJars.ts'
 import { messageOf } from '../errors.ts'
 import type { PlatformSession } from '../platform.ts'
 import { endsAfter } from './deadline.ts'
@@ -86,7 +87,7 @@ export function createPortalLogin(options: {
     async function discard(): Promise<false> {
       if (exchanging === attempt) {
         exchanging = null
-        await jar.clearStorageData()
+        await emptyJar(jar)
       }
       return false
     }
@@ -94,6 +95,7 @@ export function createPortalLogin(options: {
     try {
       const answer = await jar.fetch(`${origin}/api/auth/desktop/exchange`, {
         method: 'POST',
+        cache: 'no-store',
         headers: { 'content-type': 'application/json', origin },
         body: JSON.stringify({ code, verifier }),
         signal: endsAfter(EXCHANGE_MS, ended.signal),

@@ -5,6 +5,7 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PortalState, SavedAccount } from '../../common/records.ts'
+import { emptyJar } from '../accounts/cookieJars.ts'
 import { messageOf } from '../errors.ts'
 import type { EmbeddedView, Platform, PlatformSession, PlatformWindow } from '../platform.ts'
 import { endsAfter } from './deadline.ts'
@@ -83,7 +84,10 @@ export function createPortal(options: {
       if (!isVerified || !isCurrent() || !open || portalAccountKey(open) !== accountKey) {
         return refused('Innloggingen er endret. Åpne chatten på nytt.')
       }
-      const session = await jar.fetch(`${origin}/api/auth/me`, { signal: endsAfter(SESSION_CHECK_MS, signal) })
+      const session = await jar.fetch(`${origin}/api/auth/me`, {
+        cache: 'no-store',
+        signal: endsAfter(SESSION_CHECK_MS, signal),
+      })
       void session.body?.cancel()
       if (!isCurrent()) return { state: 'idle', error: '' }
       if (session.status === 401 || session.status === 403) {
@@ -233,7 +237,7 @@ export function createPortal(options: {
       await login.forget(accountKey)
       if (shown?.accountKey === accountKey) close()
       for (const partition of await partitionsOf(person)) {
-        await platform.session.fromPartition(partition).clearStorageData()
+        await emptyJar(platform.session.fromPartition(partition))
       }
     },
   }

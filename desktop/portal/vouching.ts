@@ -18,6 +18,7 @@ export function createVouching(jars: () => Pick<CookieJars, 'account'>) {
     grant: (account: SavedAccount, challenge: string, signal: AbortSignal): Promise<Response> =>
       jars().account(account).fetch(`${account.baseUrl}/api/klientportal/auth/desktop/grant`, {
         method: 'POST',
+        cache: 'no-store',
         headers: { 'content-type': 'application/json', origin: account.baseUrl },
         body: JSON.stringify({ challenge }),
         signal: endsAfter(GRANT_MS, signal),
