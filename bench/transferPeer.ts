@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { SecureStorage } from '../desktop/platform.ts'
-import { createNet } from '../runtime/network/request.ts'
+import { net } from '../runtime/network/request.ts'
 import { createSessions } from '../runtime/network/sessions.ts'
 import { openCertificate } from '../workspace-server/certificate.ts'
 
@@ -28,7 +28,7 @@ export async function startTransferPeer(size: number) {
     certificate: certificate.cert,
     folder,
     session: createSessions({ dir: folder, secureStorage: noStorage, hosts }),
-    net: createNet(hosts),
+    net,
     stop() {
       server.kill()
       rmSync(folder, { recursive: true, force: true })

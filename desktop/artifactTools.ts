@@ -14,7 +14,6 @@ import { replaceFile } from './replaceFile.ts'
 import type { MainWindow } from './window/mainWindow.ts'
 
 const LONGEST_CALL = 60_000
-const PIECE = 64 * 1024
 
 export type ArtifactTools = ReturnType<typeof createArtifactTools>
 
@@ -46,7 +45,7 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
       return await fetchUpstream(accounts().jars.account(account), `${account.baseUrl}${path}`, {
         method,
         headers,
-        ...(body && { body: inPieces(body), duplex: 'half' as const }),
+        body,
         signal: AbortSignal.timeout(LONGEST_CALL),
       })
     } catch (error) {
@@ -100,18 +99,6 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
       service = null
     },
   }
-}
-
-/** To encrypt a page of some megabytes in one go would keep the window waiting. */
-function inPieces(body: ArrayBuffer): ReadableStream<Uint8Array> {
-  let at = 0
-  return new ReadableStream({
-    pull(controller) {
-      if (at < body.byteLength) controller.enqueue(new Uint8Array(body, at, Math.min(PIECE, body.byteLength - at)))
-      at += PIECE
-      if (at >= body.byteLength) controller.close()
-    },
-  })
 }
 
 /** The built thread, which lies beside the program. */

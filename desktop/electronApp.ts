@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import * as electron from 'electron'
 import { startDesktop } from './main.ts'
-import type { Platform } from './platform.ts'
+import type { LowLevelRequest, Platform } from './platform.ts'
 
 const platform: Platform = {
   os: process.platform,
@@ -17,7 +17,9 @@ const platform: Platform = {
   session: electron.session,
   desktopCapturer: electron.desktopCapturer,
   net: {
-    request: options => electron.net.request({ ...options, session: options.session as electron.Session }),
+    // Its answers are readable streams, which its types keep to themselves.
+    request: options =>
+      electron.net.request({ ...options, session: options.session as electron.Session }) as unknown as LowLevelRequest,
   },
   protocol: electron.protocol,
   ipcMain: electron.ipcMain,

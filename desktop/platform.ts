@@ -2,6 +2,7 @@
  * The desktop platform as this process sees it: only the members that we call, under the names that Electron
  * gives them. Electron's own objects fit these types (`electron.ts` proves it), and so does `runtime/`.
  */
+import type { Readable } from 'node:stream'
 
 export type Rectangle = { x: number; y: number; width: number; height: number }
 
@@ -99,10 +100,10 @@ export interface PlatformSession extends Emitter<SessionEvents> {
   /** Starts a download, which `will-download` then tells of. */
   downloadURL(url: string): void
   /**
-   * With `redirect: 'manual'` a real redirect rejects; its cookies are stored all the same.
-   * Bodies are streamed both ways, and the answer's body arrives decoded.
+   * With `redirect: 'manual'` a real redirect rejects; its cookies are stored all the same. The answer's body arrives
+   * decoded and piece by piece. What is sent is held in memory whole, also when it comes as a stream.
    */
-  fetch(url: string, init?: RequestInit & { duplex?: 'half' }): Promise<Response>
+  fetch(url: string, init?: RequestInit): Promise<Response>
   clearStorageData(): Promise<void>
   /** Forgets pictures and other answers that pages loaded by themselves. */
   clearCache(): Promise<void>
@@ -168,17 +169,29 @@ export interface PlatformSessions {
   fromPartition(partition: string): PlatformSession
 }
 
-/** One low-level request, which can see a redirect without following it. */
+/** One low-level request, which can see a redirect without following it and sends its body while that is written. */
 export interface LowLevelRequest {
+  /** Whether pieces go out as they are written; to be said before the first. */
+  chunkedEncoding: boolean
   setHeader(name: string, value: string): void
+  /** `taken` hears when there is room for more. */
+  write(piece: Buffer, encoding: undefined, taken: (error?: Error | null) => void): unknown
   end(): unknown
   abort(): void
   on(
     event: 'redirect',
     listener: (status: number, method: string, url: string, headers: Record<string, string[]>) => void,
   ): unknown
-  on(event: 'response', listener: (response: unknown) => void): unknown
+  on(event: 'response', listener: (response: LowLevelAnswer) => void): unknown
   on(event: 'error', listener: (error: Error) => void): unknown
+  /** After an error or an end; an answer may still come. */
+  on(event: 'close', listener: () => void): unknown
+}
+
+export type LowLevelAnswer = Readable & {
+  statusCode: number
+  statusMessage: string
+  headers: Record<string, string | string[]>
 }
 
 export interface PlatformNet {
@@ -186,8 +199,10 @@ export interface PlatformNet {
     url: string
     method: string
     session: PlatformSession
+    origin?: string
     redirect: 'manual'
     credentials: 'include'
+    cache: 'no-store'
   }): LowLevelRequest
 }
 

@@ -18,6 +18,7 @@ export async function startOnChromium(build: string): Promise<void> {
       // Its packages are read while the engine starts.
       openSecureStorage: async profile => (await import('./machine/secureStorage.ts')).openSecureStorage(profile),
       exit: code => process.exit(code),
+      strict: Boolean(process.env.ZELTO_STRICT),
     })
     const { app } = platform
     endWith(app)

@@ -5,7 +5,7 @@ import type { UpstreamInit } from '../proxy/upstream.ts'
 import { contentTypeOf } from './contentTypes.ts'
 
 /** A form with one file in it, read while it is sent. A `FormData` would be held in memory whole. */
-export function fileForm(handle: FileHandle, name: string): Pick<UpstreamInit, 'headers' | 'body' | 'duplex'> {
+export function fileForm(handle: FileHandle, name: string): Pick<UpstreamInit, 'headers' | 'body'> {
   const boundary = `zelto-${randomUUID()}`
   async function* parts() {
     yield Buffer.from(
@@ -18,7 +18,6 @@ export function fileForm(handle: FileHandle, name: string): Pick<UpstreamInit, '
   return {
     headers: new Headers({ 'content-type': `multipart/form-data; boundary=${boundary}` }),
     body: ReadableStream.from(parts()) as BodyInit,
-    duplex: 'half',
   }
 }
 

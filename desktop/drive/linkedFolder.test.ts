@@ -44,7 +44,7 @@ const emailOf = (name: string) => workspace.people.find(person => person.name.st
 const call: DriveCall = (path, init) => {
   if (!active) return Promise.reject(new Error('nobody is signed in'))
   const transport = createTransport(workspace, emailOf(active))
-  return network(path, () => transport(path, init))
+  return network(path, () => transport(path, { ...init, duplex: 'half' } as RequestInit))
 }
 
 /** A run of the app on the same profile. */

@@ -20,7 +20,6 @@ const PAGE_HEADERS = ['cookie', 'origin', 'referer', 'x-zelto-account', LENT_FIL
 const ANSWER_HEADERS = [
   'connection', 'content-encoding', 'content-length', 'keep-alive', 'set-cookie', 'transfer-encoding',
 ]
-const STATUS_WITHOUT_BODY = [204, 205, 304]
 /** A page or a script from the server would run as the app when somebody frames it or loads it by its address. */
 const LIFELESS = "sandbox; default-src 'none'"
 
@@ -51,9 +50,10 @@ export function createApiProxy(options: {
     const lent = request.headers.get(LENT_FILE)
     if (lent) return lentFiles.send(lent, headers, (headers, body) => fetchUpstream(jar, url, { ...init, headers, body }))
     if (!['GET', 'HEAD'].includes(request.method) && request.body) {
-      Object.assign(init, isSignInForm(pathname, headers)
-        ? { body: signInForm(await request.text(), baseUrl) }
-        : { body: request.body, duplex: 'half' })
+      const type = headers.get('content-type') ?? ''
+      if (isSignInForm(pathname, type)) init.body = signInForm(await request.text(), baseUrl)
+      // What a page says is small, and arrives more surely with its length. Files and speech go on as they come.
+      else init.body = type.startsWith('application/json') ? await request.arrayBuffer() : request.body
     }
     const signsIn =
       request.method === 'POST' && pathname.startsWith('/api/auth/callback/') && !request.headers.has('x-zelto-account')
@@ -126,8 +126,7 @@ function forPage(answer: Response, { baseUrl, url }: ProxyTarget): Response {
     return new Response(null, { status: 200, headers })
   }
   if (redirect) headers.set('location', redirect.location)
-  const body = STATUS_WITHOUT_BODY.includes(answer.status) ? null : answer.body
-  return new Response(body, { status: answer.status, statusText: answer.statusText, headers })
+  return new Response(answer.body, { status: answer.status, statusText: answer.statusText, headers })
 }
 
 /** Puts a renewed session cookie into the jar; the page only learns whether the session lives. */
@@ -142,8 +141,7 @@ async function keepRefreshedCookie(answer: Response, jar: PlatformSession, baseU
   return Response.json({ alive: renewed || alive === true })
 }
 
-function isSignInForm(pathname: string, headers: Headers): boolean {
-  const type = headers.get('content-type') ?? ''
+function isSignInForm(pathname: string, type: string): boolean {
   return pathname.startsWith('/api/auth/callback/') && type.includes('application/x-www-form-urlencoded')
 }
 

@@ -1,6 +1,7 @@
 /** Cookie jars without a network: each call goes to `serve`, with the jar's cookies, as the platform would send it. */
 import { EventEmitter } from 'node:events'
-import type { Cookie, Emitter, PlatformNet, PlatformSession, PlatformSessions } from '../platform.ts'
+import { Readable } from 'node:stream'
+import type { Cookie, Emitter, LowLevelRequest, PlatformNet, PlatformSession, PlatformSessions } from '../platform.ts'
 
 export type FakeSession = PlatformSession & {
   store: Map<string, Cookie>
@@ -78,19 +79,36 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
   const net: PlatformNet = {
     request({ url, method, session }) {
       const headers = new Headers()
-      const listeners = new Map<string, (...args: never[]) => void>()
-      return {
+      const events = new EventEmitter()
+      const pieces: Buffer[] = []
+      const request: LowLevelRequest = {
+        chunkedEncoding: false,
         setHeader: (name, value) => headers.set(name, value),
-        abort() {},
-        on: (event: string, listener: (...args: never[]) => void) => listeners.set(event, listener),
+        write(piece, _encoding, taken) {
+          pieces.push(piece)
+          taken()
+        },
+        abort: () => void events.emit('close'),
+        on: (event: string, listener: (...args: never[]) => void) => events.on(event, listener as () => void),
         async end() {
-          const answer = await ask(session as FakeSession, url, { method, headers })
-          const location = answer.headers.get('location')
-          const raw = Object.fromEntries([...answer.headers].map(([name, value]) => [name, [value]]))
-          const tell = listeners.get(location ? 'redirect' : 'response') as ((...args: unknown[]) => void) | undefined
-          tell?.(...(location ? [answer.status, method, location, raw] : [answer]))
+          try {
+            const body = request.chunkedEncoding ? Buffer.concat(pieces) : undefined
+            const answer = await ask(session as FakeSession, url, { method, headers, body })
+            const location = answer.headers.get('location')
+            const raw = Object.fromEntries([...answer.headers].map(([name, value]) => [name, [value]]))
+            if (location) {
+              events.emit('redirect', answer.status, method, location, raw)
+              throw new Error('Redirect was cancelled')
+            }
+            const bytes = Readable.from([Buffer.from(await answer.arrayBuffer())])
+            const { status: statusCode, statusText: statusMessage } = answer
+            events.emit('response', Object.assign(bytes, { statusCode, statusMessage, headers: raw }))
+          } catch (error) {
+            events.emit('error', error)
+          }
         },
       }
+      return request
     },
   }
 

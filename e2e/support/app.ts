@@ -141,6 +141,7 @@ function startApp(profile: string, args: string[], environment?: NodeJS.ProcessE
   writeFileSync(join(profile, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${join(profile, 'Nedlastinger')}"\n`)
   return startProgram('build/chromium.js', [`--user-data-dir=${profile}`, ...args], {
     ZELTO_WORKSPACE: workspace,
+    ZELTO_STRICT: '1',
     XDG_CONFIG_HOME: profile,
     ...environment,
   })

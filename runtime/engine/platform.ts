@@ -5,13 +5,13 @@ import type {
   MenuRole,
   Platform,
   PlatformIpc,
-  PlatformNet,
   SecureStorage,
   WindowOptions,
 } from '../../desktop/platform.ts'
 import { busAddress } from '../machine/busAddress.ts'
 import type { Desktop } from '../machine/desktop.ts'
 import { findLocalHosts, keyHash, type HostMap } from '../network/hosts.ts'
+import { net } from '../network/request.ts'
 import type { NetworkSessions } from '../network/sessions.ts'
 import { createAddresses } from './addresses.ts'
 import { App } from './app.ts'
@@ -45,6 +45,8 @@ export type PlatformWorld = {
   ensureDisplay(): Promise<void>
   openSecureStorage(profile: string): Promise<SecureStorage>
   exit(code: number): void
+  /** Whether to forgive as little as Electron does, so that tests find what fails there. */
+  strict?: boolean
 }
 
 /** Everything that has to be there before a window can open. */
@@ -54,7 +56,6 @@ type Machine = {
   safeStorage: SecureStorage
   schemeServer: SchemeServer
   sessions: NetworkSessions
-  net: PlatformNet
   systemBrowser: SystemBrowser
   viewEngine: ViewEngine
   desktop: Desktop
@@ -94,7 +95,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     const executable = findEngine(process.env)
     const port = debuggingPort(app)
     const [schemeServer] = await Promise.all([
-      startSchemeServer(addresses, schemeHandlers),
+      startSchemeServer(addresses, schemeHandlers, world.strict),
       world.ensureDisplay(),
       previousEngineEnded(join(profile, 'Engine')),
       port && debuggingPortIsFree(port),
@@ -108,12 +109,11 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       windowOpened: (targetId, url) => windows.forEach(window => window.webContents.windowOpened(targetId, url)),
     })
     // These packages take long to read; the engine needs longer still.
-    const [engine, safeStorage, desktop, { createSessions }, { createNet }] = await Promise.all([
+    const [engine, safeStorage, desktop, { createSessions }] = await Promise.all([
       starting,
       world.openSecureStorage(profile),
       import('../machine/desktop.ts').then(({ findDesktop }) => findDesktop(desktopBus)),
       import('../network/sessions.ts'),
-      import('../network/request.ts'),
     ])
     theme.systemChanged(engine.prefersDark)
     return {
@@ -131,8 +131,8 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
         hosts: world.hosts,
         downloads: () => app.getPath('downloads'),
         clearCache: () => currentWindow().webContents.clearCache(),
+        strict: world.strict,
       }),
-      net: createNet(world.hosts),
       systemBrowser: createSystemBrowser({
         executable,
         profile: join(profile, 'Browser'),
@@ -232,7 +232,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       fromPartition: partition => machine().sessions.fromPartition(partition),
     },
     desktopCapturer: capturer,
-    net: { request: options => machine().net.request(options) },
+    net,
     protocol: {
       registerSchemesAsPrivileged: schemes =>
         schemes.forEach(({ scheme, privileges }) =>

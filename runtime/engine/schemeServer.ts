@@ -37,10 +37,14 @@ export interface SchemeServer {
 
 export const PASS_HEADER = 'x-runtime-pass'
 
-/** `handlers` has one for each scheme that is served; more may come at any time. */
+/**
+ * `handlers` has one for each scheme that is served; more may come at any time. `strict` keeps from them that a page has
+ * given up, as Electron does: they find out when their answer is cancelled.
+ */
 export async function startSchemeServer(
   addresses: Addresses,
   handlers: ReadonlyMap<string, SchemeHandler>,
+  strict = false,
 ): Promise<SchemeServer> {
   const { key, certificate } = createCertificate()
   const pass = { name: '__Host-pass', value: randomBytes(32).toString('hex') }
@@ -79,7 +83,8 @@ export async function startSchemeServer(
     }
     if (headers[':path'] === '/favicon.ico') return sendIcon(stream)
     try {
-      const response = await handler(toRequest(stream, headers, address, aborter.signal))
+      const signal = strict ? new AbortController().signal : aborter.signal
+      const response = await handler(toRequest(stream, headers, address, signal))
       if (stream.destroyed) return void response.body?.cancel()
       const answered = toAnswerHeaders(response)
       if (!response.body) return stream.respond(answered, { endStream: true })

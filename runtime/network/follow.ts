@@ -19,7 +19,6 @@ export async function follow(
     void answer.body.dump()
     if (redirect === 'manual') throw new Error('Redirect was cancelled')
     if (redirect === 'error') throw new Error('Redirected, which the caller ruled out')
-    if (answer.redirect.body instanceof ReadableStream) throw new Error('A streamed body cannot be sent again')
     outgoing = answer.redirect
     chain.push(outgoing.url)
   }

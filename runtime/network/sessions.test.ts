@@ -6,10 +6,11 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync, brotliCompressSync } from 'node:zlib'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SecureStorage } from '../../desktop/platform.ts'
 import { openCertificate } from '../../workspace-server/certificate.ts'
-import { createNet } from './request.ts'
+import { createFetchUpstream } from '../../desktop/proxy/upstream.ts'
+import { net } from './request.ts'
 import { createSessions } from './sessions.ts'
 
 const closing: (() => unknown)[] = []
@@ -31,9 +32,11 @@ const storage: SecureStorage = {
 }
 const plainStorage: SecureStorage = { ...storage, getSelectedStorageBackend: () => 'basic_text' }
 
-function openSession(secureStorage = storage, partition = 'persist:zelto-chat-stage') {
-  return createSessions({ dir, secureStorage, hosts: [] }).fromPartition(partition)
+function openSession(secureStorage = storage, partition = 'persist:zelto-chat-stage', strict = false) {
+  return createSessions({ dir, secureStorage, hosts: [], strict }).fromPartition(partition)
 }
+const fetchUpstream = createFetchUpstream(net)
+const post = (body: BodyInit) => ({ method: 'POST', headers: new Headers(), body })
 
 async function serve(listener: RequestListener): Promise<string> {
   const server = createServer(listener).listen(0, '127.0.0.1')
@@ -66,10 +69,10 @@ test('a refused redirect keeps its cookie, and a low-level request tells where i
   const session = openSession()
   await expect(session.fetch(`${base}/file`, { redirect: 'manual' })).rejects.toThrow('Redirect')
 
-  const request = createNet([]).request({
-    url: `${base}/file`, method: 'GET', session, redirect: 'manual', credentials: 'include',
+  const request = net.request({
+    url: `${base}/file`, method: 'GET', session, redirect: 'manual', credentials: 'include', cache: 'no-store',
   })
-  const redirect = new Promise(resolve => request.on('redirect', (...args) => resolve(args)))
+  const redirect = new Promise(resolve => request.on('redirect', (...args: unknown[]) => resolve(args)))
   request.on('error', () => {})
   request.end()
   expect(await redirect).toEqual([
@@ -136,9 +139,48 @@ test('a large upload passes through without being kept', async () => {
       peak = Math.max(peak, process.memoryUsage.rss() - before)
     },
   })
-  const response = await openSession().fetch(base, { method: 'POST', body, duplex: 'half' })
+  const response = await fetchUpstream(openSession(), base, post(body))
   expect(await response.text()).toBe(String(size))
   expect(peak).toBeLessThan(size / 2)
+})
+
+test('a host has connections left after many answers that nobody read to their end, as strict as Electron is', async () => {
+  const base = await serve((_, response) => void response.write('first'))
+  const session = openSession(storage, 'strict', true)
+  for (let opened = 0; opened < 8; opened++) {
+    const answer = await fetchUpstream(session, base, { method: 'GET', headers: new Headers() })
+    await answer.body!.cancel()
+  }
+  const page = new AbortController()
+  const answer = await fetchUpstream(session, base, { method: 'GET', headers: new Headers(), signal: page.signal })
+  page.abort()
+  await expect(answer.text()).rejects.toThrow()
+})
+
+test('what is sent piece by piece arrives while it is written, and a refusal in the middle is heard', async () => {
+  const heard: string[] = []
+  const base = await serve((request, response) => {
+    if (request.url === '/full') response.writeHead(413).end('for stor')
+    else request.on('data', piece => heard.push(String(piece))).on('end', () => response.writeHead(204).end())
+  })
+  let speak!: ReadableStreamDefaultController<Uint8Array>
+  const speech = new ReadableStream<Uint8Array>({ start: controller => void (speak = controller) })
+  const answer = fetchUpstream(openSession(), base, post(speech))
+  for (const word of ['hei', 'på', 'deg']) {
+    speak.enqueue(Buffer.from(word))
+    await vi.waitFor(() => expect(heard.at(-1)).toBe(word))
+  }
+  speak.close()
+  expect((await answer).status).toBe(204)
+
+  const cancel = vi.fn()
+  const endless = new ReadableStream({ pull: controller => controller.enqueue(new Uint8Array(65_536)), cancel })
+  const refusal = await fetchUpstream(openSession(), `${base}/full`, post(endless))
+  expect([refusal.status, await refusal.text()]).toEqual([413, 'for stor'])
+  await vi.waitFor(() => expect(cancel).toHaveBeenCalled())
+
+  const broken = new ReadableStream({ pull: controller => controller.error(new Error('the disk is gone')) })
+  await expect(fetchUpstream(openSession(), base, post(broken))).rejects.toThrow('the disk is gone')
 })
 
 test('cookies outlive the process encrypted, those of the visit do not', async () => {

@@ -22,6 +22,7 @@ export type CaptureHandler = Parameters<PlatformSession['setDisplayMediaRequestH
 /** A session with what the engine and the network need to know of it. */
 export interface NetworkSession extends PlatformSession {
   readonly cookies: SessionJar
+  readonly send: Send
   /** What the desktop process decides when a page asks for a permission. */
   readonly permissions: {
     readonly request: PermissionRequestHandler
@@ -46,17 +47,21 @@ export type SessionsOptions = {
   downloads?: () => string
   /** Empties the cache of the engine, whose pages all belong to the default session. */
   clearCache?: () => Promise<void>
+  /** As little as Electron forgives: a host gets six connections, and a cancelled answer keeps its own. */
+  strict?: boolean
 }
 
+const ELECTRON_CONNECTIONS = 6
+
 export function createSessions(options: SessionsOptions): NetworkSessions {
-  const { dir, secureStorage, hosts, downloads = () => dir, clearCache = async () => {} } = options
-  const send = createTransport(hosts)
+  const { dir, secureStorage, hosts, downloads = () => dir, clearCache = async () => {}, strict = false } = options
   const open = new Map<string, NetworkSession>()
 
   function session(partition: string, file: string | null): NetworkSession {
     const existing = open.get(partition)
     if (existing) return existing
-    const created = createSession(createCookieJar(file, secureStorage), send, downloads)
+    const send = createTransport(hosts, strict ? ELECTRON_CONNECTIONS : null)
+    const created = createSession(createCookieJar(file, secureStorage), send, downloads, strict)
     open.set(partition, created)
     return created
   }
@@ -70,7 +75,7 @@ export function createSessions(options: SessionsOptions): NetworkSessions {
   }
 }
 
-function createSession(cookies: SessionJar, send: Send, downloads: () => string): NetworkSession {
+function createSession(cookies: SessionJar, send: Send, downloads: () => string, strict: boolean): NetworkSession {
   const events = new EventEmitter<SessionEvents>()
   const permissions = {
     request: null as PermissionRequestHandler,
@@ -80,8 +85,12 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string)
   let headerRule: { begins: string[]; listener: HeaderListener } | null = null
   return Object.assign(events, {
     cookies,
+    send,
     permissions,
-    fetch: (url: string, init?: RequestInit) => fetchWith(send, cookies, url, init),
+    async fetch(url: string, init: RequestInit = {}) {
+      const { answer, method } = await follow(send, cookies, await readInit(url, init), init.redirect)
+      return toResponse(answer, method, strict)
+    },
     async clearStorageData() {
       cookies.clear()
     },
@@ -120,14 +129,9 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string)
   })
 }
 
-async function fetchWith(send: Send, cookies: SessionJar, url: string, init: RequestInit = {}): Promise<Response> {
-  const { answer, method } = await follow(send, cookies, await readInit(url, init), init.redirect)
-  return toResponse(answer, method)
-}
-
 async function readInit(url: string, { method = 'GET', headers, body = null, signal }: RequestInit): Promise<Outgoing> {
   const outgoing: Outgoing = { url, method: method.toUpperCase(), headers: new Headers(headers), body: null, signal }
-  if (body === null || body instanceof ReadableStream) return { ...outgoing, body }
+  if (body === null) return outgoing
   if (body instanceof Uint8Array) return { ...outgoing, body: Buffer.from(body.buffer, body.byteOffset, body.byteLength) }
   const whole = new Response(body)
   const type = whole.headers.get('content-type')
@@ -135,9 +139,10 @@ async function readInit(url: string, { method = 'GET', headers, body = null, sig
   return { ...outgoing, body: Buffer.from(await whole.arrayBuffer()) }
 }
 
-function toResponse(answer: Answer, method: string): Response {
+function toResponse(answer: Answer, method: string, strict: boolean): Response {
   const { status, statusText, headers } = answer
   const empty = method === 'HEAD' || [204, 205, 304].includes(status)
   if (empty) void answer.body.dump()
-  return new Response(empty ? null : toWebStream(decoded(answer)), { status, statusText, headers })
+  const body = empty ? null : toWebStream(decoded(answer), strict ? () => {} : undefined)
+  return new Response(body, { status, statusText, headers })
 }

@@ -1,7 +1,10 @@
 import type { Readable } from 'node:stream'
 
 /** Unlike `Readable.toWeb`, it takes nothing from the network that its reader hasn't asked for. */
-export function toWebStream(readable: Readable): ReadableStream<Uint8Array<ArrayBuffer>> {
+export function toWebStream(
+  readable: Readable,
+  cancel = () => void readable.destroy(),
+): ReadableStream<Uint8Array<ArrayBuffer>> {
   const chunks = readable[Symbol.asyncIterator]()
   // The reader learns of a failure when it asks for more; until then nobody else would listen.
   readable.on('error', () => {})
@@ -12,9 +15,7 @@ export function toWebStream(readable: Readable): ReadableStream<Uint8Array<Array
         if (done) controller.close()
         else controller.enqueue(value)
       },
-      cancel() {
-        readable.destroy()
-      },
+      cancel,
     },
     { highWaterMark: 0 },
   )

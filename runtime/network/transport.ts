@@ -8,7 +8,7 @@ export type Outgoing = {
   url: string
   method: string
   headers: Headers
-  body: Buffer | ReadableStream<Uint8Array> | null
+  body: Buffer | Readable | null
   signal?: AbortSignal | null
 }
 
@@ -33,11 +33,11 @@ const PIECE = 256 * 1024
 
 /**
  * Sends requests with a jar's cookies and stores those of the answers, redirects included. It stands on undici's
- * `request`: its `fetch`, like Node's, keeps a whole upload in memory.
+ * `request`: its `fetch`, like Node's, keeps a whole upload in memory. `connections` is how many a host gets.
  */
-export function createTransport(hosts: HostMap): Send {
+export function createTransport(hosts: HostMap, connections: number | null = null): Send {
   // An answer may take as long as it likes: the caller's signal ends a call, not a clock.
-  const dispatcher = new Agent({ connect: connectorFor(hosts), headersTimeout: 0, bodyTimeout: 0 })
+  const dispatcher = new Agent({ connect: connectorFor(hosts), headersTimeout: 0, bodyTimeout: 0, connections })
 
   return async (outgoing, jar) => {
     const { url, method, body, signal } = outgoing
@@ -53,7 +53,7 @@ export function createTransport(hosts: HostMap): Send {
       dispatcher,
       method: method as Dispatcher.HttpMethod,
       headers: Object.fromEntries(headers),
-      body: body instanceof ReadableStream ? Readable.fromWeb(body as never) : isLarge ? Readable.from(piecesOf(body)) : body,
+      body: isLarge ? Readable.from(piecesOf(body)) : body,
       signal,
     })
     const answerHeaders = Object.entries(answer.headers).flatMap(([name, value]) =>
