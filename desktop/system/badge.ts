@@ -13,7 +13,8 @@ export function createBadge(options: {
   const { app, nativeImage, os } = platform
   return (raw: unknown): void => {
     const count = wholeCount(raw)
-    app.setBadgeCount(count)
+    // On Windows it would take the place of our own picture on the taskbar.
+    if (os !== 'win32') app.setBadgeCount(count)
     if (os === 'darwin') app.dock?.setBadge(count ? String(count) : '')
     if (os === 'win32') {
       const image = count ? nativeImage.createFromPath(join(resources, 'badge.png')) : null

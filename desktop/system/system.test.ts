@@ -94,8 +94,8 @@ test('signing out of an account closes its notifications alone', () => {
 test.each<[NodeJS.Platform, unknown, string[]]>([
   ['darwin', 150, ['badge 150', 'dock "150"', 'tray "Zelto Chat · 150 uleste"']],
   ['darwin', -5, ['badge 0', 'dock ""', 'tray "Zelto Chat"']],
-  ['win32', 2.7, ['badge 2', 'overlay picture "2 uleste meldinger"', 'tray "Zelto Chat · 2 uleste"']],
-  ['win32', 'many', ['badge 0', 'overlay none ""', 'tray "Zelto Chat"']],
+  ['win32', 2.7, ['overlay picture "2 uleste meldinger"', 'tray "Zelto Chat · 2 uleste"']],
+  ['win32', 'many', ['overlay none ""', 'tray "Zelto Chat"']],
   ['linux', Number.NaN, ['badge 0', 'tray "Zelto Chat"']],
 ])('on %s the count %s shows as %j', (os, count, shown) => {
   const { platform, did } = createFakePlatform({ os })

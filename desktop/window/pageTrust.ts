@@ -38,7 +38,9 @@ export function keepToPage(
 }
 
 // What of the screen a page may capture, the person chooses each time.
-const CHAT_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'media', 'display-capture', 'geolocation']
+const CHAT_PERMISSIONS = [
+  'notifications', 'clipboard-sanitized-write', 'media', 'display-capture', 'geolocation', 'fullscreen',
+]
 const ROOM_PERMISSIONS = ['clipboard-sanitized-write', 'media', 'display-capture']
 
 export function permissionAllowed(page: 'chat' | 'room' | null, permission: string): boolean {
