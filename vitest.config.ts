@@ -1,6 +1,10 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
+const areas = ['common', 'desktop', 'renderer', 'chat-core', 'chat-ui', 'artifacts', 'workspace-server']
+// The platform for Linux needs its programs.
+if (process.platform === 'linux') areas.push('runtime')
+
 export default defineConfig({
   test: {
     projects: [
@@ -11,7 +15,7 @@ export default defineConfig({
           // A busy machine is no fault of the code.
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          include: ['{common,desktop,renderer,chat-core,chat-ui,artifacts,runtime,workspace-server}/**/*.test.{ts,tsx}'],
+          include: [`{${areas.join()}}/**/*.test.{ts,tsx}`],
         },
       },
       {

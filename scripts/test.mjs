@@ -1,4 +1,7 @@
-/** `npm test`: installs what is missing, then types, lint, unit tests and the whole app in a real engine. */
+/**
+ * `npm test`: installs what is missing, then types, lint, unit tests and the whole app in a real engine. The platform
+ * that drives the engine is for Linux alone, so other systems go without its tests.
+ */
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -17,7 +20,8 @@ command(async () => {
     buildApp(),
   ])
   // The whole app comes last and alone. Each of its tests runs several browser engines, so fewer go side by side.
-  if (checks.at(-1)) checks.push(await tests('The whole app', 'e2e', '--maxWorkers=50%'))
+  if (process.platform !== 'linux') console.log('– The whole app and runtime/: left out, since their tests run on Linux alone')
+  else if (checks.at(-1)) checks.push(await tests('The whole app', 'e2e', '--maxWorkers=50%'))
   console.log(`\n${count.passed} passed, ${count.failed} failed`)
   return checks.includes(false) ? 1 : 0
 })

@@ -69,6 +69,10 @@ export async function installPrograms() {
   })
 }
 
+/** Fetches Electron's binary. Its package brings the way to it, and does nothing when it is there. */
+export const installElectron = () =>
+  withLock('set-up', () => step('Fetching Electron, some 100 MB', process.execPath, ['node_modules/electron/install.js']))
+
 function hasEngine() {
   const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
   return Boolean(process.env.ZELTO_ENGINE) || hasProgram(...names)
