@@ -12,10 +12,12 @@ function open(serve = (): Response => new Response('bytes')) {
   const session = window.webContents.session as typeof window.webContents.session & EventEmitter
   const asked: string[] = []
   session.downloadURL = url => void asked.push(url)
+  const attachments = createAttachments({ platform: fake.platform, window: () => window, log: () => '' })
+  attachments.watch()
   return {
     ...fake,
     asked,
-    attachments: createAttachments({ platform: fake.platform, window: () => window, log: () => '' }),
+    attachments,
     /** The platform begins a download, of `chain[0]` by way of the others. */
     begin(chain: string[]) {
       const item = Object.assign(new EventEmitter(), {
@@ -35,9 +37,11 @@ test('two downloads of one name and address end in two files, each reported with
   const { attachments, begin, did, asked } = open()
   const address = 'https://files.example/a b/å.pdf'
   const results = Promise.all([1, 2].map(() => attachments.downloadAttachment(address, '../rapport.pdf')))
-  begin(['https://files.example/another'])
+  const own = begin(['blob:zelto://app/1'])
   const [first, second] = [begin([asked[0]!, 'https://elsewhere.example/1']), begin([asked[1]!])]
   expect([first.item.path, second.item.path]).toEqual(['/downloads/_rapport.pdf', '/downloads/_rapport (2).pdf'])
+  // What a page saves by itself asks nobody where, either.
+  expect([own.item.path, begin(['blob:zelto://app/2']).item.path]).toEqual(['/downloads/foreslått.pdf', '/downloads/foreslått (2).pdf'])
   second.end('interrupted')
   first.end()
   expect([(await results).toSorted(), did]).toEqual([[false, true], ['reveal /downloads/_rapport.pdf']])

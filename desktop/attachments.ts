@@ -1,4 +1,4 @@
-/** What a person can do with an attachment outside the app: keep the file, or paste the picture. */
+/** What a person can do with a file outside the app: keep it, or paste the picture. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Log } from './diagnostics/diagnostics.ts'
@@ -22,8 +22,31 @@ export function createAttachments(options: {
   const { app, clipboard, ClipboardItem, dialog, nativeImage, shell } = platform
   /** Files that don't exist yet, and whose names are taken all the same. */
   const underWay = new Set<string>()
-  /** Each download belongs to one request, also when two are for the same address. */
-  const claimed = new WeakSet<DownloadItem>()
+  /** What was asked for here and hasn't begun. Each download belongs to one request, also when two are for one address. */
+  const awaited = new Set<{ address: string; take: (item: DownloadItem) => void }>()
+
+  /** Without a path, Electron would ask the person for one. */
+  function receive(item: DownloadItem): void {
+    const address = firstAddress(item)
+    const request = [...awaited].find(other => other.address === address)
+    if (!request) return keep(item, freePath(item.getFilename()))
+    awaited.delete(request)
+    request.take(item)
+  }
+
+  function keep(item: DownloadItem, path: string, end: (isWhole: boolean) => void = () => {}): void {
+    underWay.add(path)
+    item.setSavePath(path)
+    item.once('done', (_done, state) => {
+      underWay.delete(path)
+      if (state !== 'completed') log('download', `${state}: ${requestLabel('GET', firstAddress(item))}`)
+      end(state === 'completed')
+    })
+  }
+
+  /** In the folder for downloads, beside whatever has the name there. */
+  const freePath = (name: string) =>
+    downloadTarget(app.getPath('downloads'), name, path => underWay.has(path) || existsSync(path))
 
   /**
    * Lets the window's session download `url` to where `pickPath` says. Answers the path, or null when the file hasn't
@@ -36,33 +59,31 @@ export function createAttachments(options: {
     return new Promise(resolve => {
       const finish = (path: string | null) => {
         clearTimeout(timer)
-        session.removeListener('will-download', take)
+        awaited.delete(request)
         resolve(path)
       }
       const timer = setTimeout(finish, WAIT_MS, null)
-      function take(_event: unknown, item: DownloadItem) {
-        if (claimed.has(item) || firstAddress(item) !== address) return
-        claimed.add(item)
-        session!.removeListener('will-download', take)
-        const path = pickPath(item.getFilename())
-        underWay.add(path)
-        item.setSavePath(path)
-        item.once('done', (_done, state) => {
-          underWay.delete(path)
-          if (state !== 'completed') log('download', `${state}: ${requestLabel('GET', url)}`)
-          finish(state === 'completed' ? path : null)
-        })
+      const request = {
+        address,
+        take(item: DownloadItem) {
+          const path = pickPath(item.getFilename())
+          keep(item, path, isWhole => finish(isWhole ? path : null))
+        },
       }
-      session.on('will-download', take)
+      awaited.add(request)
       session.downloadURL(address)
     })
   }
 
   return {
-    /** Puts it into the folder for downloads, beside whatever has its name there. */
+    /** Looks after all downloads of the app's pages, also those that nobody here has asked for. */
+    watch(): void {
+      platform.session.defaultSession.on('will-download', (_event, item) => receive(item))
+    },
+
+    /** Puts it into the folder for downloads. */
     async downloadAttachment(url: string, name: string): Promise<boolean> {
-      const taken = (path: string) => underWay.has(path) || existsSync(path)
-      const path = await download(url, suggested => downloadTarget(app.getPath('downloads'), name || suggested, taken))
+      const path = await download(url, suggested => freePath(name || suggested))
       if (path) shell.showItemInFolder(path)
       return path !== null
     },

@@ -174,7 +174,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     logger,
   })
   const { window, show: showWindow } = chat
-  const notifications = createNotifications({ platform, pages, news, showWindow, log })
+  const notifications = createNotifications({ platform, news, showWindow, log })
   const accounts = createAccounts({
     platform,
     folder: profile,
@@ -217,9 +217,10 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     packaged: app.isPackaged,
     ...(stamp ?? { sha: null, shortSha: null, dirty: null, branch: null, builtAt: null }),
   }
+  const attachments = createAttachments({ platform, window, log })
   registerChannels(bridge.handle, {
     accounts,
-    attachments: createAttachments({ platform, window, log }),
+    attachments,
     build,
     chat,
     controllers,
@@ -305,6 +306,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
       log('warning', 'secure storage: none, so nobody can sign in. Install or unlock a keyring and start again.')
     }
     bridge.guardPermissions(defaultSession)
+    attachments.watch()
     const fetchUpstream = createFetchUpstream(platform.net)
     const proxyApi = createApiProxy({ accounts, fetchUpstream, lentFiles, devServer, log })
     registerProtocol({ protocol: platform.protocol, pages, picker, accounts, proxyApi, devServer })

@@ -344,6 +344,8 @@ export type WindowEvents = {
   closed: []
   hide: []
   show: []
+  /** Only on macOS, where that takes a moment. */
+  'leave-full-screen': []
   blur: []
 }
 
@@ -366,6 +368,7 @@ export interface PlatformWindow extends Emitter<WindowEvents> {
   isMinimized(): boolean
   isMaximized(): boolean
   isFullScreen(): boolean
+  setFullScreen(on: boolean): void
   isDestroyed(): boolean
   getNormalBounds(): Rectangle
   /** Width and height of what lies within its frame. */
@@ -403,8 +406,6 @@ export type MenuRole =
 
 export type MenuEntry = {
   id?: string
-  label?: string
-  role?: MenuRole
   type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
   checked?: boolean
   enabled?: boolean
@@ -414,7 +415,8 @@ export type MenuEntry = {
   submenu?: MenuEntry[]
   icon?: PlatformImage
   click?: () => void
-}
+  // Without words of ours the system's entries would speak English.
+} & ({ role: MenuRole; label: string } | { role?: undefined; label?: string })
 
 export interface PlatformMenu {
   getMenuItemById(id: string): { checked: boolean } | null
@@ -438,7 +440,6 @@ export type NotificationOptions = {
   title: string
   body: string
   silent?: boolean
-  sound?: string
   hasReply?: boolean
   replyPlaceholder?: string
   actions?: { type: 'button'; text: string }[]

@@ -3,7 +3,7 @@ import { isMeetingShown } from '../chat-core/meetings/meetingsStore.ts'
 import { visibleConversation } from '../chat-core/shell/shell.ts'
 import type { Stores } from '../chat-ui/stores.tsx'
 import { createLinkOpener, openInApp } from './deepLinks.ts'
-import { getDesktopBridge } from './host.ts'
+import { getDesktopBridge, playSound } from './host.ts'
 import { createActionRunner, watchNotifications } from './notifications.ts'
 import { followVault } from './vault.ts'
 
@@ -38,6 +38,7 @@ export function followDesktop(stores: Stores): () => void {
     watchNotifications({
       chat,
       desktop,
+      playSound,
       isWindowActive: () => document.visibilityState === 'visible' && document.hasFocus(),
       onFocus(act) {
         window.addEventListener('focus', act)

@@ -3,7 +3,6 @@ import { memorySessionStorage } from '../chat-core/api/accounts.ts'
 import type { Environment } from '../chat-core/api/environments.ts'
 import type { Session, SessionStorage } from '../chat-core/api/types.ts'
 import type { LendFile } from '../chat-core/drive/resumableUpload.ts'
-import type { NotificationSound } from '../chat-core/notifications/preferences.ts'
 import { KeysNotSaved, memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
 import type { Place } from '../chat-core/text/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
@@ -203,8 +202,8 @@ const findPlace = () =>
       { timeout: 15_000, maximumAge: 60_000 },
     ))
 
-/** The system itself has the standard sound, and silence needs none. */
-function playSound(sound: NotificationSound): void {
+/** Only the system has the standard sound, and silence needs none. */
+export function playSound(sound: string | undefined): void {
   if (sound !== 'chime' && sound !== 'pulse') return
   new Audio(`./sounds/${sound}.wav`).play().catch((error: unknown) => console.warn('The sound did not play', error))
 }

@@ -19,6 +19,7 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
   office.write(JONAS, ref, 'Fra før')
   const told: NotificationPayload[] = []
   const gone: string[] = []
+  const heard: (string | undefined)[] = []
   const badges: number[] = []
   const problems: string[] = []
   const screen = { isActive: false, conversation: null as ConversationRef | null }
@@ -36,6 +37,7 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
           return true
         },
       },
+      playSound: sound => void heard.push(sound),
       onFocus: () => () => {},
       isWindowActive: () => screen.isActive,
       visibleConversation: () => screen.conversation,
@@ -56,6 +58,7 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
   office.write(JONAS, ref, 'Har du tid?')
   await look()
   expect(told).toMatchObject([{ title: 'Jonas Berg', body: 'Har du tid?', data: { conversation_id: ref } }])
+  expect(heard).toEqual([told[0]!.sound])
   const unread = badges.at(-1)!
 
   wire.isDown = true

@@ -36,6 +36,8 @@ type Desktop = Pick<DesktopBridge, 'notify' | 'dismissNotification' | 'setBadge'
 export type NotificationWorld = {
   chat: ChatStore
   desktop: Desktop
+  /** Plays a sound of ours, which the system doesn't have. */
+  playSound: (sound: string | undefined) => void
   /** The conversation on the screen, of the open account. */
   visibleConversation: () => ConversationRef | null
   isWindowActive: () => boolean
@@ -119,7 +121,7 @@ export function watchNotifications(world: NotificationWorld): () => void {
 type Round = NotificationWorld & { diff: NotificationDiff; unread: Map<string, number>; isCurrent: () => boolean }
 
 async function tellOf(account: Session, round: Round): Promise<void> {
-  const { chat, desktop, diff, unread, isCurrent, isWindowActive, onError } = round
+  const { chat, desktop, playSound, diff, unread, isCurrent, isWindowActive, onError } = round
   const key = accountId(account)
   const client = clientForSession(account, chat.getState().client)
   try {
@@ -157,12 +159,18 @@ async function tellOf(account: Session, round: Round): Promise<void> {
       const open = chat.getState().session
       const onScreen = isActive && open && accountId(open) === key ? round.visibleConversation() : null
       const news = notifications.filter(({ notification_id: id }) => fresh.includes(String(id)))
+      // Several at once sound like one.
+      const sounds = new Set<string | undefined>()
       for (const notification of news) {
         const payload = payloadOf(notification, { account, prefs, rows: inbox.conversations ?? [], onScreen })
-        if (!payload || (await desktop.notify(payload))) continue
-        onError('Operativsystemet kunne ikke vise varselet. Kontroller varselinnstillingene.')
-        break
+        if (!payload) continue
+        if (!(await desktop.notify(payload))) {
+          onError('Operativsystemet kunne ikke vise varselet. Kontroller varselinnstillingene.')
+          break
+        }
+        sounds.add(payload.sound)
       }
+      sounds.forEach(playSound)
     }
     for (const id of stale) await desktop.dismissNotification(`${key}:${id}`)
   } catch (error) {

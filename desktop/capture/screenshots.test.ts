@@ -45,6 +45,14 @@ test('a picture comes back as bytes, with our window out of the way', async () =
   expect(did.slice(3)).toEqual(['reveal'])
 })
 
+test('a window in full screen leaves that before it is hidden', async () => {
+  const { capture, did, windows } = set(WRITE)
+  windows[0]!.fullScreen = true
+  windows[0]!.once('hide', () => expect(windows[0]!.fullScreen).toBe(false))
+  expect(await capture('selection')).toMatchObject({ ok: true })
+  expect(did).toEqual(['full screen false', 'hide', 'show', 'reveal'])
+})
+
 test.each([
   ['no picture', ':', 'cancelled', []],
   ['a picture and an error', `${WRITE}; exit 1`, 'failed', ['error screenshot: screen exited 1']],

@@ -11,6 +11,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { ScreenshotMode, ScreenshotResult } from '../../common/records.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import type { Platform, PlatformWindow } from '../platform.ts'
+import { leaveFullScreen } from '../window/leaveFullScreen.ts'
 
 export type Screenshots = ReturnType<typeof createScreenshots>
 
@@ -184,6 +185,7 @@ export function createScreenshots(options: {
 
 /** Waits until the window is off the screen. */
 async function hide(window: PlatformWindow): Promise<void> {
+  await leaveFullScreen(window)
   const gone = new Promise<void>(resolve => window.once('hide', resolve)).then(() => delay(HIDDEN_SETTLE_MS))
   window.hide()
   await Promise.race([gone, delay(HIDE_SETTLE_MS)])

@@ -1,5 +1,4 @@
 /** The system's notifications, with a field for a reply and a button that marks the message read. */
-import { join } from 'node:path'
 import { accountId } from '../../common/account.ts'
 import type { BridgeEvents } from '../../common/bridge.ts'
 import { withoutDirectionMarks } from '../../common/fileNames.ts'
@@ -24,14 +23,12 @@ export type Notifications = ReturnType<typeof createNotifications>
 
 export function createNotifications(options: {
   platform: Pick<Platform, 'Notification' | 'os' | 'shell'>
-  /** The folder of the page bundle, which holds the sounds. */
-  pages: string
   /** Typed replies wait here for a page that listens. */
   news: PageQueue<NotificationNews>
   showWindow: () => void
   log: Log
 }) {
-  const { platform, pages, news, showWindow, log } = options
+  const { platform, news, showWindow, log } = options
   const { Notification } = platform
   /** Also keeps the platform from forgetting them, with the person's answer. */
   const delivered = new Map<string, PlatformNotification>()
@@ -47,7 +44,7 @@ export function createNotifications(options: {
       if (!Notification.isSupported()) return false
       const { id, data, conversationId, ...shown } = readPayload(raw)
       close(id)
-      const notification = new Notification(notificationOptions({ id, data, ...shown }, pages))
+      const notification = new Notification(notificationOptions({ id, data, ...shown }))
       const dispatch = (action: NotificationAction['action'], text = '') => {
         showWindow()
         if (data) news.push({ event: 'zelto:notification:action', value: { id, data, action, text } })
@@ -120,17 +117,16 @@ function readPayload(raw: unknown): Payload {
   }
 }
 
-function notificationOptions(payload: Omit<Payload, 'conversationId'>, pages: string): NotificationOptions {
+function notificationOptions(payload: Omit<Payload, 'conversationId'>): NotificationOptions {
   const { id, title, body, sound, data } = payload
   const { server_url: server = '', conversation_id: conversation = '', message_seq: message } = data ?? {}
-  const ownSound = sound === 'chime' || sound === 'pulse'
   return {
     id,
     groupId: `${server}:${conversation}`,
     title: withoutDirectionMarks(title),
     body: withoutDirectionMarks(body),
-    silent: sound === 'none',
-    ...(ownSound && { sound: join(pages, 'sounds', `${sound}.wav`) }),
+    // The system knows no sounds of ours: the page plays them.
+    silent: ['none', 'chime', 'pulse'].includes(sound as string),
     ...(conversation && message
       ? { hasReply: true, replyPlaceholder: 'Skriv et svar', actions: [{ type: 'button', text: 'Merk som lest' }] }
       : {}),

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { createFakePlatform } from '../testing/fakePlatform.ts'
@@ -25,7 +24,7 @@ function openNotifications() {
     ...fake,
     news,
     showWindow,
-    center: createNotifications({ platform: fake.platform, pages: '/pages', news, showWindow, log }),
+    center: createNotifications({ platform: fake.platform, news, showWindow, log }),
   }
 }
 
@@ -38,8 +37,8 @@ test('a reply that comes while no page listens waits for the next one', async ()
     groupId: `${stage}:direct:1`,
     title: 'Kari',
     body: 'Hei',
-    silent: false,
-    sound: join('/pages', 'sounds', 'chime.wav'),
+    // The page plays it.
+    silent: true,
     hasReply: true,
     replyPlaceholder: 'Skriv et svar',
     actions: [{ type: 'button', text: 'Merk som lest' }],
@@ -110,8 +109,8 @@ test.each<[NodeJS.Platform, unknown, string[]]>([
 test('the item counts up to 99 beside its picture, and in full when asked', () => {
   expect([0, -3, 'x', 4.7, 250].map(unreadTitle)).toEqual(['', '', '', '4', '99+'])
   expect([4.7, 250].map(trayTooltip)).toEqual(['Zelto Chat · 4 uleste', 'Zelto Chat · 250 uleste'])
-  expect(trayMenu(log, log).map(entry => entry.label ?? entry.type ?? entry.role)).toEqual([
-    'Åpne Zelto Chat', 'Skjul fra menylinjen', 'separator', 'quit',
+  expect(trayMenu('darwin', log, log).map(entry => entry.label ?? entry.type)).toEqual([
+    'Åpne Zelto Chat', 'Skjul fra menylinjen', 'separator', 'Avslutt Zelto Chat',
   ])
 })
 

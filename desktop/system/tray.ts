@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import type { MenuEntry, Platform, PlatformImage, PlatformTray } from '../platform.ts'
+import { quitItem } from '../window/menuTemplate.ts'
 
 type TrayPlatform = Pick<Platform, 'createTray' | 'Menu' | 'nativeImage' | 'os'>
 
@@ -51,7 +52,7 @@ export function createTray(
   }
   const tray = platform.createTray(image)
   if (!tray) return null
-  const menu = Menu.buildFromTemplate(trayMenu(open, hide))
+  const menu = Menu.buildFromTemplate(trayMenu(os, open, hide))
   if (os === 'darwin') {
     tray.setIgnoreDoubleClickEvents(true)
     // macOS gives an attached menu every click, so we open the menu by hand.
@@ -64,12 +65,12 @@ export function createTray(
   return tray
 }
 
-export function trayMenu(open: () => void, hide?: () => void): MenuEntry[] {
+export function trayMenu(os: NodeJS.Platform, open: () => void, hide?: () => void): MenuEntry[] {
   return [
     { label: 'Åpne Zelto Chat', click: open },
     ...(hide ? [{ label: 'Skjul fra menylinjen', click: hide }] : []),
     { type: 'separator' },
-    { role: 'quit' },
+    quitItem(os),
   ]
 }
 

@@ -62,6 +62,7 @@ export function createFakePlatform({
 
   class FakeWindow extends EventEmitter {
     zoom = 0
+    fullScreen = false
     webContents = Object.assign(new EventEmitter(), {
       session: sessions.defaultSession,
       mainFrame: { url: 'zelto://app/index.html' },
@@ -95,7 +96,15 @@ export function createFakePlatform({
     }
     isDestroyed = () => false
     isMinimized = () => false
-    isFullScreen = () => true
+    isFullScreen = () => this.fullScreen
+    setFullScreen = (on: boolean) => {
+      record(`full screen ${on}`)
+      // The system takes its time.
+      setTimeout(() => {
+        this.fullScreen = on
+        if (!on) this.emit('leave-full-screen')
+      }, 20)
+    }
     setContentProtection = (on: boolean) => record(`protect ${on}`)
     setOverlayIcon = (image: unknown, text: string) => record(`overlay ${image ? 'picture' : 'none'} "${text}"`)
   }

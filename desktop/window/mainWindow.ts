@@ -13,6 +13,7 @@ import { roundZoom, type PreferenceStore } from '../settings/preferences.ts'
 import type { Vault } from '../system/vault.ts'
 import type { WallScreen } from '../system/wallScreen.ts'
 import { editContextMenu } from './contextMenu.ts'
+import { leaveFullScreen } from './leaveFullScreen.ts'
 import { keepToPage, trustedRenderer } from './pageTrust.ts'
 import type { Unsaved } from './unsaved.ts'
 import { lastPlace, MIN_BOUNDS, trackWindow } from './windowState.ts'
@@ -89,7 +90,7 @@ export function createMainWindow(options: {
     opened.on('close', event => {
       if (staysOpen()) {
         event.preventDefault()
-        opened.hide()
+        void stepAside(opened)
       } else if (unsaved.holds(() => opened.close())) {
         event.preventDefault()
       }
@@ -105,6 +106,11 @@ export function createMainWindow(options: {
       artifactHost.clear()
       wallScreen.free()
     })
+  }
+
+  async function stepAside(opened: PlatformWindow): Promise<void> {
+    if (platform.os === 'darwin') await leaveFullScreen(opened)
+    if (!opened.isDestroyed()) opened.hide()
   }
 
   function watchPage(contents: WebContents): void {

@@ -30,7 +30,7 @@ export function appMenu(world: AppMenuWorld): MenuEntry[] {
   const { os, command, globalKeys, updates, drive } = world
   const isMac = os === 'darwin'
   return [
-    { label: 'Zelto Chat', submenu: isMac ? macItems(world) : [...settingsItems(world), separator, { role: 'quit' }] },
+    { label: 'Zelto Chat', submenu: isMac ? macItems(world) : [...settingsItems(world), separator, quitItem(os)] },
     { label: 'Oppdateringer', submenu: [updates] },
     editMenu,
     {
@@ -74,7 +74,13 @@ export function appMenu(world: AppMenuWorld): MenuEntry[] {
 
 const separator: MenuEntry = { type: 'separator' }
 
-// Without words of ours the system's menus would speak English. It knows what each entry does, and its key.
+// The system knows what an entry with a role does, and its key.
+
+/** As each system calls it. */
+export const quitItem = (os: NodeJS.Platform): MenuEntry => ({
+  role: 'quit',
+  label: os === 'darwin' ? 'Avslutt Zelto Chat' : 'Avslutt',
+})
 
 const editMenu: MenuEntry = {
   role: 'editMenu',
@@ -134,16 +140,16 @@ function settingsItems({ os, login, menuBar, appearance, setAppearance }: AppMen
 
 function macItems(world: AppMenuWorld): MenuEntry[] {
   return [
-    { role: 'about' },
+    { role: 'about', label: 'Om Zelto Chat' },
     separator,
     ...settingsItems(world),
     separator,
-    { role: 'services' },
+    { role: 'services', label: 'Tjenester' },
     separator,
-    { role: 'hide' },
-    { role: 'hideOthers' },
-    { role: 'unhide' },
+    { role: 'hide', label: 'Skjul Zelto Chat' },
+    { role: 'hideOthers', label: 'Skjul andre' },
+    { role: 'unhide', label: 'Vis alle' },
     separator,
-    { role: 'quit' },
+    quitItem(world.os),
   ]
 }

@@ -28,11 +28,11 @@ function install(os: NodeJS.Platform, takenKeys: string[] = [], drive = {}) {
 }
 
 test.each<[NodeJS.Platform, string[]]>([
-  ['linux', ['Utseende', 'separator', 'quit']],
-  ['win32', ['Start ved innlogging', 'Utseende', 'separator', 'quit']],
+  ['linux', ['Utseende', 'separator', 'Avslutt']],
+  ['win32', ['Start ved innlogging', 'Utseende', 'separator', 'Avslutt']],
   ['darwin', [
-    'about', 'separator', 'Start ved innlogging', 'Vis i menylinjen', 'Utseende', 'separator', 'services', 'separator',
-    'hide', 'hideOthers', 'unhide', 'separator', 'quit',
+    'Om Zelto Chat', 'separator', 'Start ved innlogging', 'Vis i menylinjen', 'Utseende', 'separator', 'Tjenester',
+    'separator', 'Skjul Zelto Chat', 'Skjul andre', 'Vis alle', 'separator', 'Avslutt Zelto Chat',
   ]],
 ])('the app menu on %s has %j', (os, expected) => {
   const { app, rest } = install(os)

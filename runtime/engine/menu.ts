@@ -118,7 +118,7 @@ function toItems(entries: MenuEntry[], perform: (role: MenuRole) => void): Item[
       id: ++lastId,
       name: entry.id,
       type: entry.type ?? (submenu ? 'submenu' : 'normal'),
-      label: entry.label ?? (role === 'quit' ? 'Avslutt' : ''),
+      label: entry.label ?? '',
       enabled: entry.enabled ?? true,
       checked: entry.checked ?? false,
       key: readable(accelerator || (role && KEYS[role]) || ''),

@@ -87,9 +87,8 @@ export function createNotificationView() {
 
   return {
     close,
-    /** A sound is an address here. */
     show(id: number, options: NotificationOptions, tell: (event: NotificationEvent, text?: string) => void) {
-      const { title, body, silent, sound, hasReply, replyPlaceholder = '', actions = [] } = options
+      const { title, body, silent, hasReply, replyPlaceholder = '', actions = [] } = options
       makeRoom()
       const card = make('section')
       card.role = 'alert'
@@ -134,9 +133,7 @@ export function createNotificationView() {
         else close(id)
       }
       setTimeout(leave, 10_000)
-      if (silent) return
-      if (sound) new Audio(sound).play().catch((error: unknown) => console.warn('The sound did not play', error))
-      else ring()
+      if (!silent) ring()
     },
   }
 }

@@ -124,6 +124,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
     return this.#state === 'fullscreen'
   }
 
+  setFullScreen(on: boolean): void {
+    this.#setBounds({ windowState: on ? 'fullscreen' : 'normal' })
+  }
+
   isDestroyed(): boolean {
     return this.#isDestroyed
   }
@@ -176,7 +180,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Platfor
       case 'zoomOut':
         return contents.setZoomLevel(contents.getZoomLevel() - 0.5)
       case 'togglefullscreen':
-        return this.#setBounds({ windowState: this.isFullScreen() ? 'normal' : 'fullscreen' })
+        return this.setFullScreen(!this.isFullScreen())
       case 'minimize':
         return this.#setBounds({ windowState: 'minimized' })
       case 'close':

@@ -29,14 +29,13 @@ export async function findNotificationService(bus: SessionBus): Promise<Presente
 }
 
 function notify(service: DesktopService, options: NotificationOptions, abilities: string[]) {
-  const { title, body, silent, sound, hasReply, replyPlaceholder, actions = [] } = options
+  const { title, body, silent, hasReply, replyPlaceholder, actions = [] } = options
   const canReply = hasReply && abilities.includes('inline-reply')
   const buttons = ['default', 'Åpne', ...actions.flatMap(({ text }) => ['action', text])]
   if (canReply) buttons.push('inline-reply', 'Svar')
   const hints = {
     category: new Variant('s', 'im.received'),
     'suppress-sound': new Variant('b', silent === true),
-    ...(sound && { 'sound-file': new Variant('s', sound) }),
     ...(canReply && { 'x-kde-reply-placeholder-text': new Variant('s', replyPlaceholder ?? '') }),
   }
   // Some desktops read the body as markup, which a message could otherwise put there.
