@@ -3,7 +3,7 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { getFileContent } from '../api/drive.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { loadDocumentBlob, type LoadedDocument, type LoadOptions } from '../documents/loading.ts'
+import { loadDocumentBlob, saveDocument, type LoadedDocument, type LoadOptions } from '../documents/loading.ts'
 
 type VersionOption = { versionId?: string | null }
 
@@ -43,11 +43,5 @@ export async function downloadDriveFile(
 ): Promise<void> {
   const { url, release } = await load(chat, fileId, { versionId, download: true })
   setTimeout(release, SAVE_MS)
-  const link = document.createElement('a')
-  link.href = url
-  link.download = name || 'dokument'
-  link.rel = 'noopener'
-  document.body.append(link)
-  link.click()
-  link.remove()
+  saveDocument(url, name)
 }

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import { errorText } from '../../chat-core/api/errorText.ts'
 import { noPreviewText, type LoadedDocument } from '../../chat-core/documents/loading.ts'
 import { Icon, type IconName } from '../icons/index.ts'
-import { Spinner } from '../kit/index.ts'
 import { LargePicture } from '../pictures/PictureViewer.tsx'
 import styles from './documents.module.css'
+import { PdfView, Waiting, type PdfViewProps } from './PdfView.tsx'
 
 export type LoadDocument = (signal: AbortSignal) => Promise<LoadedDocument>
 
@@ -14,9 +14,11 @@ const unreadableText = 'Kunne ikke vise PDF-en her. Bruk «Last ned» for å åp
  * A stored picture or PDF, as large as the place that it gets. `load` fetches it and rejects with a text for the person;
  * pass the same function for as long as the same document shall be shown.
  */
-export function DocumentView({ load, label, isSmall, unreadable = unreadableText }: {
+export function DocumentView({ load, label, isSmall, saveAs, unreadable = unreadableText }: {
   load: LoadDocument
   label: string
+  /** The name for a PDF that can be saved from here. */
+  saveAs?: string
   /** In place of a PDF that is none. */
   unreadable?: string
   /** There is no room for buttons that zoom and turn pages. */
@@ -27,7 +29,7 @@ export function DocumentView({ load, label, isSmall, unreadable = unreadableText
   return (
     <div className={styles.view}>
       {!document && <Waiting />}
-      {document?.type === 'application/pdf' && <Pdf key={document.url} {...{ document, label, isSmall, unreadable }} />}
+      {document?.type === 'application/pdf' && <Pdf key={document.url} {...{ document, unreadable, label, isSmall, saveAs }} />}
       {document?.type.startsWith('image/') && <Picture key={document.url} {...{ document, label, isSmall }} />}
     </div>
   )
@@ -53,30 +55,13 @@ function Picture({ document: { url }, label, isSmall }: { document: LoadedDocume
   return <img src={url} alt={label} draggable={false} onError={() => setFailed(true)} />
 }
 
-/** The engine's own viewer, without its column of small pages. */
-function Pdf({ document: { url, isSound }, label, isSmall, unreadable }: {
+function Pdf({ document: { url, isSound }, unreadable, ...rest }: Omit<PdfViewProps, 'url' | 'onError'> & {
   document: LoadedDocument
-  label: string
   unreadable: string
-  isSmall?: boolean
 }) {
-  const [state, setState] = useState<'loading' | 'ready' | 'failed'>(isSound ? 'loading' : 'failed')
-  if (state === 'failed') return <DocumentNote text={unreadable} />
-  return (
-    <>
-      <iframe
-        src={`${url}#navpanes=0&view=FitH${isSmall ? '&toolbar=0' : ''}`}
-        aria-label={label}
-        referrerPolicy="no-referrer"
-        onLoad={() => setState('ready')}
-        onError={() => setState('failed')}
-      />
-      {state === 'loading' && <Waiting />}
-    </>
-  )
+  const [failed, setFailed] = useState(!isSound)
+  return failed ? <DocumentNote text={unreadable} /> : <PdfView url={url} onError={() => setFailed(true)} {...rest} />
 }
-
-const Waiting = () => <div className={styles.waiting}><Spinner size={24} /></div>
 
 /** Loads again for another `load`, and gives back what isn't shown any more. */
 function useLoadedDocument(load: LoadDocument): { document?: LoadedDocument; error?: string } {

@@ -23,6 +23,7 @@ export function OriginalDocumentView({ company, document, className }: {
         <DocumentView
           load={load}
           label={title || filename || 'Dokument'}
+          saveAs={filename || title || 'dokument'}
           unreadable="Kunne ikke vise PDF-en her. Åpne dokumentet i Zelto på nett."
         />
       </div>
