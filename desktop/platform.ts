@@ -171,8 +171,8 @@ export interface PlatformSessions {
 
 /** One low-level request, which can see a redirect without following it and sends its body while that is written. */
 export interface LowLevelRequest {
-  /** Whether pieces go out as they are written; to be said before the first. */
-  chunkedEncoding: boolean
+  /** Lets pieces go out as they are written. At least one must follow. */
+  sendInPieces(): void
   setHeader(name: string, value: string): void
   /** `taken` hears when there is room for more. */
   write(piece: Buffer, encoding: undefined, taken: (error?: Error | null) => void): unknown

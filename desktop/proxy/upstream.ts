@@ -94,9 +94,8 @@ function sendStream(
 }
 
 async function write(request: LowLevelRequest, pieces: ReadableStreamDefaultReader<Uint8Array>): Promise<void> {
-  let { done, value } = await pieces.read()
-  // It begins with the first piece, so without one it would never begin.
-  request.chunkedEncoding = !done
+  let { value } = await pieces.read()
+  if (value) request.sendInPieces()
   for (; value; { value } = await pieces.read()) {
     const piece = Buffer.from(value.buffer, value.byteOffset, value.byteLength)
     await new Promise<void>((resolve, reject) =>

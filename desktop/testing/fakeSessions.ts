@@ -82,7 +82,7 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
       const events = new EventEmitter()
       const pieces: Buffer[] = []
       const request: LowLevelRequest = {
-        chunkedEncoding: false,
+        sendInPieces() {},
         setHeader: (name, value) => headers.set(name, value),
         write(piece, _encoding, taken) {
           pieces.push(piece)
@@ -92,7 +92,7 @@ export function createFakeSessions(serve: (request: Request) => Response | Promi
         on: (event: string, listener: (...args: never[]) => void) => events.on(event, listener as () => void),
         async end() {
           try {
-            const body = request.chunkedEncoding ? Buffer.concat(pieces) : undefined
+            const body = pieces.length > 0 ? Buffer.concat(pieces) : undefined
             const answer = await ask(session as FakeSession, url, { method, headers, body })
             const location = answer.headers.get('location')
             const raw = Object.fromEntries([...answer.headers].map(([name, value]) => [name, [value]]))

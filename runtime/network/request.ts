@@ -12,10 +12,11 @@ export const net: PlatformNet = {
     const abort = new AbortController()
     const body = new PassThrough()
     let begun = false
+    let inPieces = false
 
     async function run(): Promise<void> {
       const { cookies, send } = session as NetworkSession
-      const outgoing = { url, method, headers, body: request.chunkedEncoding ? body : null, signal: abort.signal }
+      const outgoing = { url, method, headers, body: inPieces ? body : null, signal: abort.signal }
       const answer = await send(outgoing, cookies)
       const raw = listed(answer.headers)
       if (!answer.redirect) {
@@ -40,7 +41,7 @@ export const net: PlatformNet = {
     }
 
     const request: LowLevelRequest = {
-      chunkedEncoding: false,
+      sendInPieces: () => void (inPieces = true),
       setHeader: (name, value) => headers.set(name, value),
       write(piece, _encoding, taken) {
         begin()
