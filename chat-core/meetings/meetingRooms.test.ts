@@ -184,12 +184,19 @@ test('a day counts only for the room and the company that are still chosen', asy
   expect(meetingDay.getState()).toMatchObject({ status: { connected: false }, events: [], loading: false })
 })
 
-test('a new meeting stays in the list when an answer from before it comes late', async () => {
+test('a new meeting stays in the list when an answer from before it comes late, or none', async () => {
   const wire = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })
   const meetings = createMeetingsStore(chat)
   const listLate = await wire.hold('/mote/rooms', meetings.getState().refresh)
   await meetings.getState().create({ title: 'Ukeplan' })
   await listLate()
-  expect(meetings.getState()).toMatchObject({ loading: false, rooms: expect.arrayContaining([expect.objectContaining({ title: 'Ukeplan' })]) })
+  const listed = { loading: false, rooms: expect.arrayContaining([expect.objectContaining({ title: 'Ukeplan' })]) }
+  expect(meetings.getState()).toMatchObject({ ...listed, failed: false })
+
+  office.workspace.faults.add({ path: '/mote/rooms', status: 503, times: 1 })
+  await meetings.getState().refresh()
+  expect(meetings.getState()).toMatchObject({ ...listed, failed: true, error: 'kunne ikke hente møtene' })
+  await meetings.getState().refresh()
+  expect(meetings.getState()).toMatchObject({ ...listed, failed: false, error: null })
 })

@@ -41,6 +41,8 @@ export type MeetingsState = {
   /** The one that was just made. Nobody can read its link again. */
   freshInvite: { inviteId: string; link: string } | null
   loading: boolean
+  /** The last try to fetch `rooms` went wrong. */
+  failed: boolean
   error: string | null
   active: ActiveMeeting | null
   /** Where the active meeting is shown: in this window, or in one of its own, which takes a moment to open. */
@@ -106,14 +108,14 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
         const { company } = account.getState()
         if (!company) return
         // Under this company's name nobody shall find the meetings of another.
-        if (company !== listed) set({ rooms: [], error: null })
+        if (company !== listed) set({ rooms: [], failed: false, error: null })
         listed = company
         set({ loading: true })
         try {
           const rooms = (await roomLoads.newest(() => fetchMeetingRooms(client(), company)))?.toSorted(byState)
-          if (rooms) set(state => ({ rooms: keepSame(state.rooms, rooms), loading: false, error: null }))
+          if (rooms) set(state => ({ rooms: keepSame(state.rooms, rooms), loading: false, failed: false, error: null }))
         } catch {
-          set({ loading: false, error: 'kunne ikke hente møtene' })
+          set({ loading: false, failed: true, error: 'kunne ikke hente møtene' })
         }
       },
 
@@ -262,7 +264,7 @@ export const isMeetingShown = ({ active, pending, place }: MeetingsState) =>
 
 const noInvites = { invites: [], freshInvite: null }
 const nothing = {
-  rooms: [], loading: false, error: null, active: null, pending: null, joining: false, ...noInvites,
+  rooms: [], loading: false, failed: false, error: null, active: null, pending: null, joining: false, ...noInvites,
 }
 
 /** Whether somebody can still come in with it. */

@@ -7,7 +7,7 @@ import {
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
-import { useReload } from '../shell/reload.ts'
+import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores } from '../stores.tsx'
 import { MeetingListRow } from './MeetingListRow.tsx'
@@ -23,6 +23,7 @@ export function MeetingsScreen() {
   const company = useChat(state => state.company)
   const adoption = useChat(state => state.adoption)
   const error = useStore(meetings, state => state.error)
+  const hasFailed = useStore(meetings, state => state.failed)
   const [isCreating, setCreating] = useState(false)
   const load = () => Promise.all([meetings.getState().refresh(), meetingDay.getState().refresh()])
   useEffect(() => {
@@ -30,6 +31,7 @@ export function MeetingsScreen() {
     void meetingDay.getState().refresh()
   }, [adoption, company, meetingDay, meetings])
   useReload(load)
+  useRecovery(() => meetings.getState().failed, load)
 
   return (
     <div className={styles.screen}>
@@ -38,7 +40,7 @@ export function MeetingsScreen() {
           <SectionTitleBar title="Møter" />
           <CompanyFilterButton mode="home" />
           <JoinByCode onJoin={onJoin} />
-          <ErrorLine text={error} />
+          <ErrorLine text={error} onRetry={hasFailed ? () => void load() : undefined} />
           <MeetingRoomCalendarStrip
             onJoin={onJoin}
             onOpenMeet={url => void openLink(url, { key: 'meeting-link', failed: 'Kunne ikke åpne møtelenken.' })}
@@ -85,7 +87,10 @@ function MeetingList({ onJoin }: { onJoin: (code: string) => void }) {
   const { meetings } = useStores()
   const rooms = useStill(useStore(meetings, state => state.rooms))
   const isLoading = useStore(meetings, state => state.loading)
+  const hasFailed = useStore(meetings, state => state.failed)
   if (rooms.length === 0) {
+    // Nobody knows whether there are none.
+    if (hasFailed) return null
     return <EmptyText loading={isLoading} text="Ingen møter ennå. Start et med knappen nederst, eller ring noen fra samtalen deres." />
   }
   const parts = [
