@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { memorySessionStorage } from '../api/accounts.ts'
 import type { Conversation } from '../api/types.ts'
+import { patchConversation } from '../api/teamChat.ts'
 import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
@@ -69,6 +70,15 @@ test('conversations have their names soon after a first list that failed', async
   await ingrid.getState().refreshInbox()
   await eventually(() => expect(hasNames()).toBe(true))
   expect(ingrid.getState().error).toBeNull()
+
+  // One that failed in an outage is asked for as soon as that is over.
+  const { conversation_id: ref } = ingrid.getState().conversations.find(row => row.kind === 'group')!
+  office.workspace.faults.add({ path: '/team-chat/', cut: true })
+  await ingrid.getState().refreshConversations()
+  office.workspace.faults.clear()
+  await patchConversation(ingrid.getState().client, ref, { title: 'Nytt navn' })
+  await ingrid.getState().refreshInbox()
+  await eventually(() => expect(ingrid.getState().conversations.find(row => row.conversation_id === ref)!.title).toBe('Nytt navn'))
 })
 
 test('an answer without its list changes nothing, an empty one is believed, and one bad row is skipped', async () => {

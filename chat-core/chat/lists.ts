@@ -198,7 +198,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
         const summary: unknown = await getInbox(client)
         if (!isInbox(summary)) throw emptyAnswer('inbox')
         if (!isSameAccount() || get().conversationRevision !== conversationRevision) return
-        const before = get().conversations
+        const { conversations: before, offline: wasOffline } = get()
         set(state => {
           const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary)
           return {
@@ -219,8 +219,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
         for (const { conversation_id: ref, guest, partial } of get().conversations) {
           if (guest && partial) void refreshConversationRow(ref)
         }
-        // The others get theirs from the list, which may be had again by now.
-        if (isIncomplete && get().conversations.some(({ guest, partial }) => partial && !guest)) {
+        // The others get theirs from the list, which may be had again by now. After an outage it may bring more than that.
+        if (isIncomplete && (wasOffline || get().conversations.some(({ guest, partial }) => partial && !guest))) {
           isIncomplete = false
           void refreshConversations()
         }
