@@ -27,6 +27,10 @@ test('a secret is kept, shown and shared, and the disk never learns it', async (
   await press(page, 'Vis hemmeligheten')
   const shown = page.getByRole('textbox', { name: 'Den viste verdien' })
   expect(await shown.inputValue()).toBe(secret)
+  // What is marked here can be pasted with the middle button of the mouse, and nobody clears that.
+  await shown.dblclick()
+  await page.keyboard.press('Control+a')
+  expect(await shown.evaluate((field: HTMLTextAreaElement) => field.selectionEnd - field.selectionStart)).toBe(0)
   await page.getByRole('button', { name: 'Kopier', exact: true }).click()
   await page.getByText(/Utklippstavlen tømmes om/).waitFor()
   // The engine saves its session a few seconds after a field has changed.

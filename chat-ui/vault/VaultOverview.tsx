@@ -9,6 +9,7 @@ import {
   Column, ErrorLine, IconButton, LiveText, PillButton, PrimaryPillButton, Row, SectionHeader, StatusPill, Text,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
+import { isLinuxDesktop } from '../platform.ts'
 import { useStores, useVault } from '../stores.tsx'
 import { useClock } from '../useToday.ts'
 import styles from './vault.module.css'
@@ -91,11 +92,13 @@ function ShownValue({ value, until }: { value: string; until: number }) {
     event.preventDefault()
     const { selectionStart: start, selectionEnd: end, value: shown } = event.currentTarget
     // The field has line breaks of its own; the whole text is copied as it was stored.
-    if (start < end) void copyOut(end - start === shown.length ? value : shown.slice(start, end))
+    const isPart = start < end && end - start < shown.length
+    void copyOut(isPart ? shown.slice(start, end) : value)
   }
 
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => leaveOutOfSelections(field.current!), [])
+  useEffect(() => (isLinuxDesktop() ? keepUnmarked(field.current!) : undefined), [])
 
   // The clock may be half a second behind the press.
   const clearsIn = Math.min(revealSecondsLeft(clearedAt, now), vaultRevealMs / 1000)
@@ -140,6 +143,24 @@ function leaveOutOfSelections(field: HTMLElement): () => void {
   return () => {
     document.removeEventListener('copy', leaveOut)
     document.removeEventListener('dragstart', leaveOut)
+  }
+}
+
+/**
+ * What is marked on Linux can be pasted with the middle button of the mouse until something else is marked, and no page
+ * can clear that. So the value is copied as a whole there.
+ */
+function keepUnmarked(field: HTMLElement): () => void {
+  const refuse = (event: Event) => event.preventDefault()
+  const onlyFocus = (event: MouseEvent) => {
+    event.preventDefault()
+    field.focus()
+  }
+  field.addEventListener('selectstart', refuse)
+  field.addEventListener('mousedown', onlyFocus)
+  return () => {
+    field.removeEventListener('selectstart', refuse)
+    field.removeEventListener('mousedown', onlyFocus)
   }
 }
 
