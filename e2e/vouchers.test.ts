@@ -1,3 +1,4 @@
+import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
 import { press } from './support/page.ts'
 
@@ -10,6 +11,9 @@ test('an invoice is gone through and then approved for the books, by keyboard', 
   await search.press('Enter')
   await page.getByRole('button', { name: /^Mølla på Toten, 14\s375,00 NOK/ }).press('Enter')
   await page.locator('iframe[aria-label="Faktura 4417"]').waitFor()
+  const saved = page.waitForEvent('download')
+  await press(page, 'Last ned')
+  expect((await saved).suggestedFilename()).toBe('faktura-4417.pdf')
   await page.getByRole('button', { name: 'Marker som gjennomgått' }).press('Enter')
   await page.getByRole('button', { name: 'Ja, registrer' }).press('Enter')
   await page.getByText('Gjennomgangen er registrert med deg som ansvarlig.').waitFor()
