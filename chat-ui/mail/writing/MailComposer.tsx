@@ -1,10 +1,10 @@
-import { memo, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import { draftOf, isSendable, senderOf } from '../../../chat-core/mail/drafts.ts'
 import { isForwarded } from '../../../chat-core/mail/texts.ts'
 import { Icon } from '../../icons/index.ts'
 import {
-  classes, Column, ErrorLine, IconButton, Pressable, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text, useKeys,
-  type Point,
+  classes, Column, ErrorLine, IconButton, Pressable, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text,
+  useFocusInside, useKeys, type Point,
 } from '../../kit/index.ts'
 import { useMail, useStores } from '../../stores.tsx'
 import { QuoteToggle } from '../reading/MailMessageBody.tsx'
@@ -22,6 +22,8 @@ export function MailComposer({ floating }: { floating: boolean }) {
   const isAsking = useMail(state => state.discarding !== null)
   const [menu, setMenu] = useState<Point | null>(null)
   const { askToClose, discard, keepWriting } = mail.getState()
+  const layer = useRef<HTMLElement>(null)
+  useFocusInside(layer)
   useKeys({ Escape: askToClose })
   if (!compose) return null
 
@@ -34,7 +36,12 @@ export function MailComposer({ floating }: { floating: boolean }) {
     if (writing) mail.getState().send(draftOf(writing)).catch(() => undefined)
   }
   return (
-    <section className={classes(styles.composer, floating ? styles.floating : styles.full)} aria-label={title}>
+    <section
+      ref={layer}
+      className={classes(styles.composer, floating ? styles.floating : styles.full)}
+      aria-label={title}
+      tabIndex={-1}
+    >
       <header className={styles.bar}>
         {!floating && <IconButton icon="close" label="Lukk" size={40} onPress={askToClose} />}
         <Text as="h2" lines={1} weight="600" className={styles.title}>{title}</Text>
