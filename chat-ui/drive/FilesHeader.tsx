@@ -4,9 +4,7 @@ import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { hasDriveFilters } from '../../chat-core/drive/sorting.ts'
 import { groupSpacesForPicker, hasPermission, spaceKindLabel } from '../../chat-core/drive/spaces.ts'
 import { Icon } from '../icons/index.ts'
-import {
-  ErrorLine, LiveText, OptionChips, PillButton, PrimaryPillButton, Row, SearchField, Text,
-} from '../kit/index.ts'
+import { LiveText, OptionChips, PillButton, PrimaryPillButton, Row, SearchField, Text } from '../kit/index.ts'
 import { usePickFiles } from '../pickFiles.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useDrive, useStores } from '../stores.tsx'
@@ -14,13 +12,11 @@ import { DriveBreadcrumb } from './DriveBreadcrumb.tsx'
 import styles from './drive.module.css'
 import type { FilesDialog } from './FilesScreen.tsx'
 import { useRoomSearch } from './RoomSearch.tsx'
+import { RoomsError } from './RoomsError.tsx'
 
 /** What stands above the narrow list: the rooms, the way into the folder, and what can be done there. */
 export function FilesHeader({ onDialog }: { onDialog: (dialog: FilesDialog) => void }) {
-  const { drive } = useStores()
   const hasRooms = useDrive(state => state.spaces.length > 0)
-  const spacesError = useDrive(state => state.spacesError)
-  const actionError = useDrive(state => state.actionError)
   return (
     <>
       <SectionTitleBar title="Filer" />
@@ -34,9 +30,7 @@ export function FilesHeader({ onDialog }: { onDialog: (dialog: FilesDialog) => v
           <UploadLine />
         </div>
       )}
-      {spacesError
-        ? <ErrorLine inset text={spacesError} onRetry={() => void drive.getState().refreshSpaces()} />
-        : <ErrorLine inset text={actionError} />}
+      <RoomsError />
     </>
   )
 }

@@ -66,5 +66,6 @@ function NoRows() {
       </div>
     )
   }
+  if (error && hasFailed) return null
   return error && !isLoading ? <ListError /> : <EmptyText text={text} loading={isLoading} />
 }

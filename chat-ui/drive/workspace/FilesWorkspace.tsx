@@ -8,6 +8,7 @@ import { mayHaveThumbnail } from '../../../chat-core/drive/thumbnails.ts'
 import { EmptyText, ErrorLine, PrimaryPillButton, Text } from '../../kit/index.ts'
 import { useDrive, useStores } from '../../stores.tsx'
 import type { FilesDialog } from '../FilesScreen.tsx'
+import { RoomsError } from '../RoomsError.tsx'
 import { DropOverlay } from './DropOverlay.tsx'
 import { emptyListText } from './emptyListText.ts'
 import { FileGrid } from './FileGrid.tsx'
@@ -70,7 +71,7 @@ function Listing({ runVerb, onDialog }: { runVerb: RunFileVerb; onDialog: (dialo
   return (
     <div className={styles.listing} {...area}>
       <WorkspaceHeader layout={hasPictures ? layout : null} onUpload={upload} onDialog={onDialog} />
-      <Problem />
+      <RoomsError />
       <Above isList={layout === 'list'} runVerb={runVerb} />
       {layout === 'list'
         ? <FileTable ref={list} runVerb={runVerb} empty={empty} />
@@ -79,15 +80,6 @@ function Listing({ runVerb, onDialog }: { runVerb: RunFileVerb; onDialog: (dialo
       <FilesNoticeToast />
     </div>
   )
-}
-
-/** What went wrong with the rooms, or with the last change. */
-function Problem() {
-  const { drive } = useStores()
-  const spacesError = useDrive(state => state.spacesError)
-  const actionError = useDrive(state => state.actionError)
-  const retry = () => void drive.getState().refreshSpaces()
-  return <ErrorLine inset text={spacesError ?? actionError} onRetry={spacesError ? retry : undefined} />
 }
 
 /**
@@ -109,11 +101,13 @@ function EmptyList() {
   const error = useShownList(list => list.error)
   const isLoading = useShownList(list => list.loading && !list.loaded)
   const areRoomsLoading = useDrive(state => state.loadingSpaces)
+  const haveRoomsFailed = useDrive(state => state.spacesError !== null)
   const isInRoom = useView() === null
   const trashed = useDrive(state => state.trashed)
   const roomQuery = useDrive(state => state.query)
   const view = useStore(driveViews, state => state.view)
   const viewQuery = useStore(driveViews, state => state.query)
+  if (error && isInRoom && haveRoomsFailed) return null
   if (error) {
     const retry = () => void (isInRoom ? drive : driveViews).getState().refresh()
     return <ErrorLine inset text={error} onRetry={retry} />
@@ -128,7 +122,7 @@ function NoRooms() {
   const busy = useDrive(state => state.busy)
   if (!isLoaded) return <EmptyText text="" loading />
   // Somebody whose rooms didn't come may have ten of them.
-  if (hasFailed) return <Problem />
+  if (hasFailed) return <RoomsError />
   return (
     <div className={styles.first}>
       <Text as="h2" size="sectionTitle">Opprett ditt første filrom</Text>
