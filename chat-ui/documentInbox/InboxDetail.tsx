@@ -33,7 +33,7 @@ export function InboxDetail() {
   const isWide = useWindowSize().width >= wideDetailWidth
   const [side, setSide] = useState<(typeof sides)[number]['key']>('review')
   return (
-    <Over className={styles.detail}>
+    <Over className={classes(styles.detail, !isWide && styles.scroller)}>
       <div className={styles.back}>
         <PillButton label="← Tilbake til køen" onPress={documentInbox.getState().close} />
       </div>
@@ -49,7 +49,9 @@ export function InboxDetail() {
               {isWide && <SectionHeader label="Originaldokument" />}
               {(isWide || side === 'original') && <OriginalDocumentView company={company} document={document} />}
             </div>
-            <div className={styles.review} hidden={!isWide && side !== 'review'}><Review document={document} /></div>
+            <div className={classes(styles.review, isWide && styles.scroller)} hidden={!isWide && side !== 'review'}>
+              <Review document={document} />
+            </div>
           </div>
         </>
       )}
