@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { people, signIn, test } from './support/app.ts'
+import { fault, people, signIn, test } from './support/app.ts'
 import { message, openConversation, press, row, search, write } from './support/page.ts'
 
 test('a search by keys finds a colleague, and a message from long ago', async ({ openApp }) => {
@@ -84,7 +84,14 @@ test('chosen messages are forwarded in their order, and an archived conversation
   await page.getByText(texts[0]!).last().click()
   await press(page, 'Videresend valgte')
   await page.getByRole('textbox', { name: 'Søk i samtaler', exact: true }).fill('marte')
-  await page.getByRole('dialog', { name: 'Videresend til' }).getByRole('button', { name: /^Marte Lien/ }).click()
+  const marte = page.getByRole('dialog', { name: 'Videresend til' }).getByRole('button', { name: /^Marte Lien/ })
+  const place = await marte.boundingBox()
+  await fault({ path: '/forward', status: 500, times: 1 })
+  await marte.click()
+  await page.getByText('Kunne ikke videresende. Prøv igjen.').waitFor()
+  // Whoever presses there again means the same person.
+  expect(await marte.boundingBox()).toEqual(place)
+  await marte.click()
   await page.getByRole('button', { name: 'Marte Lien — samtaledetaljer' }).waitFor()
   await message(page, texts[2]!).waitFor()
   const arrived = await page.getByRole('article').allInnerTexts()

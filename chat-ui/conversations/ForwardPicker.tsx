@@ -68,7 +68,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
         value={query}
         onChange={setQuery}
       />
-      <ErrorLine inset text={error} />
+      <div className={styles.error}><ErrorLine inset text={error} /></div>
       <ScrollArea ref={scroller} className={styles.rows}>
         {rows.length === 0 && <EmptyText text="Ingen andre samtaler i dette selskapet." />}
         <Virtualizer scrollRef={scroller} data={rows} itemSize={76}>
@@ -105,7 +105,9 @@ function Quote({ messages }: { messages: readonly Message[] }) {
  * for myself comes first.
  */
 function useTargets(query: string): Conversation[] {
-  const conversations = useChat(state => state.conversations)
+  const { chat } = useStores()
+  // One press sends, so no row may come under the pointer in place of another one.
+  const [conversations] = useState(() => chat.getState().conversations)
   const activeId = useChat(state => state.activeId)
   const me = useChat(state => state.me)
   return useMemo(() => {
