@@ -35,8 +35,13 @@ test('somebody reads, puts away, answers and finds a half-written mail again', a
 
   await row(page, 'Re: Rundstykker').click()
   await page.getByText('Tusen takk, vi gleder oss!').last().waitFor()
-  await press(page, 'Svar alle')
+  const answer = page.getByRole('button', { name: 'Svar alle' }).first()
   const body = page.getByRole('textbox', { name: 'Innhold' })
+  await answer.press('Enter')
+  await body.press('Escape')
+  // Whoever closes it is back at the way in.
+  await expect.poll(() => answer.evaluate(button => button === document.activeElement)).toBe(true)
+  await page.keyboard.press('Enter')
   await body.fill('Takk for sist')
   await page.keyboard.press('Escape')
   await press(page, 'Fortsett å skrive')
