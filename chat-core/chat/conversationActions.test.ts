@@ -130,11 +130,12 @@ test('a conversation that was left is gone; one that couldn\'t be left comes bac
   expect(rowOf(chat, ref)).toBeUndefined()
 })
 
-test('whoever is taken out of the open group is told so, once the server is sure', async () => {
+test('whoever is taken out of the open group is told so, once the server is sure, and keeps their words', async () => {
   const notices = createNoticeStore()
   const [ingrid, jonas] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS, { notices })])
   const ref = refOf(ingrid, 'group')
   await jonas.getState().openConversation(ref)
+  jonas.getState().saveDraft(ref, 'Jeg tar med kake')
   office.workspace.faults.add({ path: `/conversations/${parseRef(ref).id}`, method: 'GET', status: 503 })
   await createConversationActions(ingrid).removeMember(ref, JONAS)
   await jonas.getState().refreshConversations()
@@ -143,7 +144,10 @@ test('whoever is taken out of the open group is told so, once the server is sure
   office.workspace.faults.clear()
   await jonas.getState().refreshConversations()
   await eventually(() => expect(jonas.getState()).toMatchObject({ activeId: null, thread: null, error: null }))
-  expect(notices.getState().notices.map(({ text }) => text)).toEqual(['Du er ikke lenger med i samtalen.'])
+  expect(notices.getState().notices).toMatchObject([{ text: 'Du er ikke lenger med i samtalen.', unsent: 'Jeg tar med kake' }])
+  // Whoever comes after them on this machine doesn't.
+  await jonas.getState().signOut()
+  expect(notices.getState().notices).toEqual([])
 })
 
 test('a customer\'s conversation is taken over and given back', async () => {

@@ -26,6 +26,7 @@ import { flightKey, followMove, withSecureRows, type ChatCore, type GetChat, typ
 
 const DIRECTORY_AGE_MS = 60_000
 const COMPANIES_PAUSE_MS = 5000
+const REMOVED = 'removed'
 
 /** Companies, the rows of their conversations, unread counts and colleagues. */
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
@@ -157,9 +158,10 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       // Whoever couldn't answer is asked again after the next list.
       if (!(error instanceof ZeltoHttpError && [403, 404].includes(error.status))) return
       const text = `Du er ikke lenger med i ${row ? `«${conversationTitle(row, get().me)}»` : 'samtalen'}.`
+      const unsent = drafts.store.getState().texts[ref]?.trim()
       get().closeConversation()
       set({ error: null })
-      notices.getState().show({ key: `out:${ref}`, text, tone: 'info', retrying: false }, 10_000)
+      notices.getState().show({ key: REMOVED, text, tone: 'info', retrying: false, unsent }, unsent ? 0 : 10_000)
     }
   }
 
@@ -287,6 +289,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     reset(): void {
       directoryAskedAt = -Infinity
       isIncomplete = false
+      notices.getState().dismiss(REMOVED)
     },
   }
 }

@@ -9,6 +9,8 @@ export type Notice = {
   tone: 'error' | 'info'
   /** Work is still under way: time doesn't hide the notice, and the person can't close it. */
   retrying: boolean
+  /** What the person had written, and can't send any more. They may copy it. */
+  unsent?: string
   /** When it was shown, in milliseconds since the epoch. */
   at: number
 }

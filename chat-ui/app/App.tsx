@@ -5,6 +5,7 @@ import type { KeyStorage } from '../../chat-core/secure/keyFile.ts'
 import { AssistantHost } from '../assistant/panel/AssistantHost.tsx'
 import { ConversationPane } from '../conversations/ConversationPane.tsx'
 import { HomeScreen } from '../home/HomeScreen.tsx'
+import { useHost } from '../host.tsx'
 import {
   classes, FloatingButton, NoticeToast, Pressable, Spinner, splitWidth, useKeys, useLostFocus, useWindowSize,
 } from '../kit/index.ts'
@@ -39,6 +40,7 @@ export function App({ signIn, brand, keys, device }: {
   device: { name: string; platform: string }
 }) {
   const { chat, notices } = useStores()
+  const { copyText } = useHost()
   const status = useChat(state => state.status)
   const adding = useChat(state => state.adding)
   const lapsed = useChat(state => state.lapsed)
@@ -75,7 +77,7 @@ export function App({ signIn, brand, keys, device }: {
       </BehindMeeting>
       <Wall><AssistantHost disabled={inMeeting} /></Wall>
       <Meetings />
-      <NoticeToast notices={notices} />
+      <NoticeToast notices={notices} onCopy={copyText} />
     </>
   )
 }

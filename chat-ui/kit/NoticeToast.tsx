@@ -5,19 +5,34 @@ import { Pressable } from './Pressable.tsx'
 import { Spinner } from './Spinner.tsx'
 import { Text } from './Text.tsx'
 
+type CopyText = (text: string) => Promise<void>
+
 /** The newest notice, near the bottom of the window. Mount it once. */
-export function NoticeToast({ notices }: { notices: NoticeStore }) {
+export function NoticeToast({ notices, onCopy }: { notices: NoticeStore; onCopy?: CopyText }) {
   const newest = useStore(notices, state => state.notices.at(-1))
   return (
     <div className={styles.layer}>
       {newest && (
-        <Toast key={newest.key} notice={newest} onDismiss={() => notices.getState().dismiss(newest.key)} />
+        <Toast key={newest.key} notice={newest} onCopy={onCopy} onDismiss={() => notices.getState().dismiss(newest.key)} />
       )}
     </div>
   )
 }
 
-function Toast({ notice: { text, retrying }, onDismiss }: { notice: Notice; onDismiss: () => void }) {
+type ToastProps = { notice: Notice; onCopy?: CopyText; onDismiss: () => void }
+
+function Toast({ notice: { text, retrying, unsent }, onCopy, onDismiss }: ToastProps) {
+  if (unsent && onCopy) {
+    return (
+      <div role="alert" className={styles.alert}>
+        <div className={styles.toast}>
+          <Text className={styles.text}>{text}</Text>
+          <Pressable className={styles.copy} onPress={() => void onCopy(unsent).then(onDismiss)}>Kopier det du skrev</Pressable>
+          <Pressable className={styles.close} onPress={onDismiss}>Lukk</Pressable>
+        </div>
+      </div>
+    )
+  }
   return (
     // The alert is around the button: an element has one role, and this one is both.
     <div role="alert" className={styles.alert}>
