@@ -62,8 +62,8 @@ test('whoever signs in while the companies can not be had gets them soon', async
   await eventually(() => expect(ingrid.getState().company).toBe('solbakken'))
 })
 
-test('conversations have their names soon after a first list that failed', async () => {
-  office.workspace.faults.add({ path: '/conversations', query: 'include_archived', status: 503, times: 3 })
+test.each([503, 403])('conversations have their names soon after a first list that failed with %i', async status => {
+  office.workspace.faults.add({ path: '/conversations', query: 'include_archived', status, times: 3 })
   const ingrid = await office.signIn(INGRID)
   const hasNames = () => ingrid.getState().conversations.length > 0 && ingrid.getState().conversations.every(row => !row.partial)
   expect(hasNames()).toBe(false)

@@ -100,6 +100,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const slugs = [...companies.map(company => company.slug).filter(Boolean), DIRECT]
     /** The companies whose answer is complete, so that a row which is missing there is gone. */
     const answered = new Set<string>()
+    let hasFailed = false
     let isOffline = false
     let isRefused = false
 
@@ -113,6 +114,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
           return asRow(row, makeRef(isDirect ? DIRECT : slug, row.conversation_id), companies)
         })
       } catch (error) {
+        hasFailed = true
         const status = error instanceof ZeltoHttpError ? error.status : null
         if (status === 403) answered.add(slug)
         if (status === 401) isRefused = true
@@ -121,7 +123,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       }
     }, { key: slug => slug })
     if (isRefused || !isSameAccount() || get().conversationRevision !== conversationRevision) return
-    isIncomplete = slugs.some(slug => !answered.has(slug))
+    isIncomplete = hasFailed
 
     const isGone = (row: Conversation) => {
       const { company } = parseRef(row.conversation_id)
