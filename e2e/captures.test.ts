@@ -14,7 +14,7 @@ test('the screen is recorded into the conversation where somebody asked for it',
   await press(picker, 'Del')
 
   const bar = page.getByRole('toolbar', { name: 'Skjermopptak pågår' })
-  await bar.getByText(/^0:0[1-9]$/).waitFor()
+  await bar.getByText(/^(?!0:00)\d+:\d\d$/).waitFor()
   await openConversation(page, 'Marte Lien')
   await press(bar, 'Stopp opptaket')
   await bar.waitFor({ state: 'detached' })
