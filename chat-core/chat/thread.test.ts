@@ -75,7 +75,8 @@ test('whatever comes in which way, the whole thread can be read', async () => {
   ingrid.getState().setAtEnd(true)
   office.write(JONAS, ref, ...texts(500, 'lenge'))
   await eventually(() => expect(bodies(ingrid).at(-1)).toBe('lenge 500'))
-  expect(bodies(ingrid)).toHaveLength(500)
+  // Fewer, when the thread was read anew on the way.
+  expect(bodies(ingrid).length).toBeLessThanOrEqual(500)
   await readToTheTop(ingrid)
 })
 

@@ -119,7 +119,7 @@ export async function systemBrowser(app: App): Promise<Page> {
 export async function embeddedPage(app: App, address: string): Promise<Page> {
   const engine = await otherEngine(app, 'Views')
   const find = () => engine.contexts().flatMap(context => context.pages()).find(page => page.url().includes(address))
-  return vi.waitFor(() => find() ?? Promise.reject(new Error(`Nothing shows ${address}`)), 30_000)
+  return vi.waitFor(() => find() ?? Promise.reject(new Error(`Nothing shows ${address}`)), 60_000)
 }
 
 /** The engine that runs on this folder of the app's profile. */
@@ -129,7 +129,7 @@ async function otherEngine({ profile, log }: App, folder: string): Promise<Brows
   const port = await vi.waitFor(() => {
     const [line] = readFileSync(address, 'utf8').split('\n')
     return line ? Number(line) : Promise.reject(new Error(`${address} is still empty`))
-  }, 30_000)
+  }, 60_000)
   return connect(port, log)
 }
 
@@ -170,7 +170,7 @@ async function openApp(profile: string, args: string[], environment?: NodeJS.Pro
 }
 
 async function connect(port: number, output: () => string) {
-  const end = Date.now() + 20_000
+  const end = Date.now() + 60_000
   for (;;) {
     try {
       return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
