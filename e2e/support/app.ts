@@ -153,8 +153,8 @@ async function openApp(profile: string, args: string[], environment?: NodeJS.Pro
   const browser = await connect(port, program.output)
   const context = browser.contexts()[0]!
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))
-  // A machine that is very busy is no fault of the app.
-  page.setDefaultTimeout(60_000)
+  // A machine that is very busy is no fault of the app. Meetings and small questions have pages of their own.
+  context.setDefaultTimeout(60_000)
   await page.locator('#root > *').first().waitFor()
   let closed = false
   return {
