@@ -56,6 +56,7 @@ const ELECTRON_CONNECTIONS = 6
 export function createSessions(options: SessionsOptions): NetworkSessions {
   const { dir, secureStorage, hosts, downloads = () => dir, clearCache = async () => {}, strict = false } = options
   const open = new Map<string, NetworkSession>()
+  keepFreedMemory()
 
   function session(partition: string, file: string | null): NetworkSession {
     const existing = open.get(partition)
@@ -73,6 +74,15 @@ export function createSessions(options: SessionsOptions): NetworkSessions {
       return session(partition, name ? join(dir, 'Partitions', encodeURIComponent(name), 'cookies.bin') : null)
     },
   }
+}
+
+/**
+ * glibc gives freed memory back to the system at once until it has seen a large block freed, and the pieces of an upload
+ * then always come to new pages, which costs more than to encrypt them. This is the largest block that it learns from;
+ * nobody writes to it, so it takes no memory itself.
+ */
+function keepFreedMemory(): void {
+  Buffer.allocUnsafeSlow(31 * 2 ** 20)
 }
 
 function createSession(cookies: SessionJar, send: Send, downloads: () => string, strict: boolean): NetworkSession {

@@ -36,7 +36,6 @@ const PIECE = 256 * 1024
  * `request`: its `fetch`, like Node's, keeps a whole upload in memory. `connections` is how many a host gets.
  */
 export function createTransport(hosts: HostMap, connections: number | null = null): Send {
-  keepFreedMemory()
   // An answer may take as long as it likes: the caller's signal ends a call, not a clock.
   const dispatcher = new Agent({ connect: connectorFor(hosts), headersTimeout: 0, bodyTimeout: 0, connections })
 
@@ -69,15 +68,6 @@ export function createTransport(hosts: HostMap, connections: number | null = nul
       redirect: redirected(outgoing, answer.statusCode, answer.headers.location),
     }
   }
-}
-
-/**
- * glibc gives freed memory back to the system at once until it has seen a large block freed, and the pieces of an upload
- * then always come to new pages, which costs more than to encrypt them. This is the largest block that it learns from;
- * nobody writes to it, so it takes no memory itself.
- */
-function keepFreedMemory(): void {
-  Buffer.allocUnsafeSlow(31 * 2 ** 20)
 }
 
 /** Else a large body would be encrypted to its end before the server gets the first of it. */
