@@ -12,6 +12,7 @@ export default defineConfig({
         plugins: [react()],
         test: {
           name: 'unit',
+          setupFiles: 'vitest.setup.ts',
           // A busy machine is no fault of the code.
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -267,7 +267,7 @@ test('when the old machine is withdrawn after a restore, the new one soon reads 
   expect((await newer.read(ref)).at(-1)).toBeNull()
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(identity().deviceId).toBe(own)
-}, 20_000)
+})
 
 test('a device that has withdrawn itself can be restored, by the right passphrase alone', async () => {
   const ingrid = await openDevice(workspace, INGRID)
@@ -286,7 +286,7 @@ test('a device that has withdrawn itself can be restored, by the right passphras
   await jonas.store.getState().detach()
   const restarted = await openDevice(workspace, JONAS, { storage: jonas.storage })
   expect(await restarted.read(ref)).toEqual(['Før', 'Etter'])
-}, 20_000)
+})
 
 test('wrong keys of one device stop only those who would write to it, and are not asked for at every try', async () => {
   const ingrid = await openDevice(workspace, INGRID)

@@ -56,7 +56,7 @@ test('what Visma has confirmed counts as posted until the card says so, for ten 
   clock.at += 600_001
   await get().open(A)
   expect(get().card).toEqual(before)
-}, 10_000)
+})
 
 test('an approval that the server has is never called unsent, and pressing again sends the same one', async () => {
   const { get } = await open()

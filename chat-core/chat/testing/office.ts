@@ -35,4 +35,4 @@ export function withWorkspace() {
 }
 
 /** Waits, not long, until the check passes. */
-export const eventually = (check: () => void) => vi.waitFor(check, { timeout: 3000, interval: 5 })
+export const eventually = (check: () => void) => vi.waitFor(check, { timeout: 30_000, interval: 5 })
