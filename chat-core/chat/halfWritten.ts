@@ -2,11 +2,14 @@ import type { StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import { halfWrittenKey, type ChatCache } from '../storage/chatCache.ts'
+import { sameValue } from '../values.ts'
 import { onAccountChange } from './accountChange.ts'
 import type { ChatStore } from './state.ts'
 
 /** The words of this time are lost when the app ends at once. */
 const KEEP_PAUSE_MS = 200
+/** Keeping a long text, such as an answer above a quoted mail, takes no more than this share of the time. */
+const LARGEST_SHARE = 0.01
 
 type HalfWritten<Text> = {
   /** Names the feature in the database. */
@@ -29,27 +32,30 @@ export function keepHalfWritten<Text>(
   { name, store, read, restore }: HalfWritten<Text>,
 ): void {
   const key = halfWrittenKey(name)
-  /** What the database has, as text, by account. One that isn't here hasn't been asked for yet. */
-  const kept = new Map<string, string>()
+  /** What the database has, by account. One that isn't here hasn't been asked for yet. */
+  const kept = new Map<string, Text | null>()
   let isWaiting = false
+  let pause = KEEP_PAUSE_MS
 
   function keep(): void {
     isWaiting = false
+    const began = performance.now()
     // What was sent from an account may arrive while another one is open.
     for (const session of chat.getState().accounts) {
       const account = accountId(session)
-      const text = kept.has(account) ? read(account) : null
-      const json = JSON.stringify(text)
-      if (!kept.has(account) || kept.get(account) === json) continue
-      kept.set(account, json)
+      if (!kept.has(account)) continue
+      const text = read(account)
+      if (sameValue(kept.get(account), text)) continue
+      kept.set(account, text)
       const database = cache.chatCacheFor(session)
       void (text === null ? database?.remove(key) : database?.set(key, text))
     }
+    pause = Math.max(KEEP_PAUSE_MS, (performance.now() - began) / LARGEST_SHARE)
   }
   function keepSoon(): void {
     if (isWaiting) return
     isWaiting = true
-    clock.setTimeout(keep, KEEP_PAUSE_MS)
+    clock.setTimeout(keep, pause)
   }
 
   async function load(): Promise<void> {
@@ -62,7 +68,7 @@ export function keepHalfWritten<Text>(
     await Promise.resolve()
     const text = (await cache.chatCacheFor(session)?.get(key)) as Text | null | undefined
     if (!chat.getState().accounts.some(one => accountId(one) === account)) return
-    kept.set(account, JSON.stringify(text ?? null))
+    kept.set(account, text ?? null)
     if (text && read(account) === null) restore(account, text)
     else keepSoon()
   }
