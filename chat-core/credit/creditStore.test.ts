@@ -77,7 +77,8 @@ test('a warning whose answer is lost is shown as sent, and settled on the mornin
   expect(await act('s', ...CAFE, { kind: 'cancel', reason: 'Avtalt' })).toBe(true)
   expect(await act('s', ...CAFE, notice)).toBe(true)
 
-  office.workspace.core.clock.advance(4 * DAY)
+  // The sample's deadline is in three days, and it may be early in the morning now.
+  office.workspace.core.clock.advance(5 * DAY)
   await loadCustomer(...CAFE)
   expect(shown().customer).toMatchObject({ overdue: 0, credit_denied: 0, closure: { status: 'paid' } })
   await loadCustomer('solbakken', '10023')
