@@ -16,6 +16,8 @@ type GrantFields = {
   loading: boolean
   /** Of the last load or change. */
   error: string | null
+  /** Nobody knows who has access, since the last load failed. */
+  isUnknown: boolean
   busy: boolean
 }
 
@@ -64,7 +66,7 @@ export const createDriveGrantsStore = (chat: ChatStore, world: GrantsWorld) => c
 /** Who has access to one room. */
 export const createSpaceGrantsStore = (chat: ChatStore, world: GrantsWorld) => createGrantsStore(chat, world, toSpaces)
 
-const nothing: GrantFields = { targetId: null, grants: [], loading: false, error: null, busy: false }
+const nothing: GrantFields = { targetId: null, grants: [], loading: false, error: null, isUnknown: false, busy: false }
 
 function createGrantsStore(chat: ChatStore, { driveUserNames }: GrantsWorld, access: Access): DriveGrantsStore {
   /** The newest list wins: an older one doesn't know of the latest change. */
@@ -104,7 +106,7 @@ function createGrantsStore(chat: ChatStore, { driveUserNames }: GrantsWorld, acc
         const request = ++latest
         const isWanted = () => isSameAccount() && request === latest
         set(({ grants, targetId: before }) =>
-          ({ targetId, grants: before === targetId ? grants : [], loading: true, error: null }))
+          ({ targetId, grants: before === targetId ? grants : [], loading: true, error: null, isUnknown: false }))
         try {
           const grants = await access.list(chat.getState().client, targetId)
           if (!isWanted()) return
@@ -114,7 +116,7 @@ function createGrantsStore(chat: ChatStore, { driveUserNames }: GrantsWorld, acc
         } catch (error) {
           if (!isWanted()) return
           const text = driveErrorText(error, access.failed.list)
-          set({ loading: false, error: text, ...(isDeniedError(error) && { grants: [] }) })
+          set({ loading: false, error: text, isUnknown: true, ...(isDeniedError(error) && { grants: [] }) })
         }
       },
 

@@ -10,8 +10,8 @@ import { GrantRow } from './GrantRow.tsx'
 /** Who has access to a document beside the people of its room. For those who may change it. */
 export function DocumentAccess({ fileId, onGrant }: { fileId: string; onGrant: () => void }) {
   const { driveGrants } = useStores()
-  const { grants, loading, error, busy, remove } = useStore(driveGrants)
-  useEffect(() => void driveGrants.getState().load(fileId), [driveGrants, fileId])
+  const { grants, loading, error, isUnknown, busy, load, remove } = useStore(driveGrants)
+  useEffect(() => void load(fileId), [load, fileId])
   const section = useRef<HTMLElement>(null)
   useFocusKept(section)
   return (
@@ -20,8 +20,8 @@ export function DocumentAccess({ fileId, onGrant }: { fileId: string; onGrant: (
         label="Tilgang"
         action={<PillButton icon="invite" label="Gi tilgang" disabled={busy} onPress={onGrant} />}
       />
-      <ErrorLine text={error} />
-      {grants.length === 0 && !error && (
+      <ErrorLine text={error} onRetry={isUnknown ? () => void load(fileId) : undefined} />
+      {grants.length === 0 && !error && !isUnknown && (
         <EmptyText text="Ingen egne tilganger. Rommets medlemmer ser dokumentet." loading={loading} />
       )}
       <div role="list">

@@ -13,10 +13,10 @@ import { GrantRow } from './GrantRow.tsx'
 /** What a room is, and who has access to it. For those who may change that. */
 export function RoomSettingsDialog({ space, onClose }: { space: DriveSpace; onClose: () => void }) {
   const { driveSpaceGrants } = useStores()
-  const { grants, loading, error, busy, add, remove } = useStore(driveSpaceGrants)
+  const { grants, loading, error, isUnknown, busy, add, load, remove } = useStore(driveSpaceGrants)
   const [access, setAccess] = useState(noAccess)
   const { space_id: spaceId } = space
-  useEffect(() => void driveSpaceGrants.getState().load(spaceId), [driveSpaceGrants, spaceId])
+  useEffect(() => void load(spaceId), [load, spaceId])
   const list = useRef<HTMLDivElement>(null)
   useFocusKept(list)
   const email = access.email.trim()
@@ -63,10 +63,10 @@ export function RoomSettingsDialog({ space, onClose }: { space: DriveSpace; onCl
           />
         ))}
       </div>
-      {grants.length === 0 && !error && (loading
+      {grants.length === 0 && !error && !isUnknown && (loading
         ? <EmptyText text="Laster tilgang …" />
         : <EmptyText text="Ingen direkte tilganger. Rommedlemmer har fortsatt den tilgangen som følger rommet." />)}
-      <ErrorLine text={error} />
+      <ErrorLine text={error} onRetry={isUnknown ? () => void load(spaceId) : undefined} />
       <div className={styles.foot}><PillButton label="Lukk" onPress={onClose} /></div>
     </Sheet>
   )

@@ -12,9 +12,9 @@ import type { RunFileVerb } from './useFileVerb.ts'
 /** Who has access to a document beside the people of its room. */
 export function AccessSection({ file, runVerb }: { file: DriveFile; runVerb: RunFileVerb }) {
   const { driveGrants } = useStores()
-  const { targetId, grants, loading, error, busy, remove } = useStore(driveGrants)
+  const { targetId, grants, loading, error, isUnknown, busy, load, remove } = useStore(driveGrants)
   const { file_id: fileId, revision } = file
-  useEffect(() => void driveGrants.getState().load(fileId), [driveGrants, fileId, revision])
+  useEffect(() => void load(fileId), [load, fileId, revision])
   const section = useRef<HTMLElement>(null)
   useFocusKept(section)
   const isHere = targetId === fileId
@@ -24,8 +24,8 @@ export function AccessSection({ file, runVerb }: { file: DriveFile; runVerb: Run
         label="Tilgang"
         action={<PillButton icon="invite" label="Gi tilgang" disabled={busy} onPress={() => runVerb('grant', [fileId])} />}
       />
-      {isHere && <ErrorLine text={error} />}
-      {isHere && !loading && !error && grants.length === 0 && (
+      {isHere && <ErrorLine text={error} onRetry={isUnknown ? () => void load(fileId) : undefined} />}
+      {isHere && !loading && !error && !isUnknown && grants.length === 0 && (
         <Text as="p" size="secondary" tone="muted">Ingen egne tilganger. Rommets medlemmer ser dokumentet.</Text>
       )}
       {isHere && loading && grants.length === 0 && <Text as="p" size="secondary" tone="muted">Henter …</Text>}
