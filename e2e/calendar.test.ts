@@ -13,12 +13,14 @@ test('somebody sees the week, answers an invitation and walks through a month by
   await page.getByRole('heading', { name: 'Besøk fra Kafé Måken' }).waitFor()
 
   await event(/^Bakermesse: planlegging/).click()
-  await fault({ path: '/api/zelto-calendar/events', method: 'GET', status: 500, times: 1 })
+  const mend = await fault({ path: '/api/zelto-calendar/events', method: 'GET', status: 500 })
   // In a low window it can be scrolled out from under Nuvra's button.
   await page.setViewportSize({ width: 1000, height: 640 })
   await press(page, 'Nei')
   await page.getByText('Du er notert som «kommer ikke».').waitFor()
-  await press(page, /^Kunne ikke hente kalenderen/)
+  // It comes back by itself once the server does.
+  await page.getByRole('button', { name: /^Kunne ikke hente kalenderen/ }).waitFor()
+  await mend()
   await press(page, /^Notert som «kommer ikke»/)
   await page.keyboard.press('Escape')
   await page.getByText('Du er notert som «kommer ikke».').waitFor({ state: 'detached' })
