@@ -19,7 +19,7 @@ test('somebody sees the week, answers an invitation and walks through a month by
   await press(page, 'Nei')
   await page.getByText('Du er notert som «kommer ikke».').waitFor()
   // It comes back by itself once the server does.
-  await page.getByRole('button', { name: /^Kunne ikke hente kalenderen/ }).waitFor()
+  await press(page, /^Kunne ikke hente kalenderen/)
   await mend()
   await press(page, /^Notert som «kommer ikke»/)
   await page.keyboard.press('Escape')

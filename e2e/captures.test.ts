@@ -14,7 +14,9 @@ test('the screen is recorded into the conversation where somebody asked for it',
   await press(picker, 'Del')
 
   const bar = page.getByRole('toolbar', { name: 'Skjermopptak pågår' })
-  await bar.getByText(/^(?!0:00)\d+:\d\d$/).waitFor()
+  const time = bar.getByText(/^\d+:\d\d$/)
+  const began = await time.innerText()
+  await expect.poll(() => time.innerText()).not.toBe(began)
   await openConversation(page, 'Marte Lien')
   await press(bar, 'Stopp opptaket')
   await bar.waitFor({ state: 'detached' })

@@ -73,10 +73,12 @@ test('whatever comes in which way, the whole thread can be read', async () => {
 
   // And what leaves the memory can be fetched again.
   ingrid.getState().setAtEnd(true)
+  // On a slow machine a refresh would begin the thread anew on the way.
+  office.workspace.faults.add({ path: '/messages', method: 'GET', status: 503 })
   office.write(JONAS, ref, ...texts(500, 'lenge'))
   await eventually(() => expect(bodies(ingrid).at(-1)).toBe('lenge 500'))
-  // Fewer, when the thread was read anew on the way.
-  expect(bodies(ingrid).length).toBeLessThanOrEqual(500)
+  expect(bodies(ingrid)).toHaveLength(500)
+  office.workspace.faults.clear()
   await readToTheTop(ingrid)
 })
 

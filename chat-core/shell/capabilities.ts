@@ -56,7 +56,7 @@ export function createCapabilitiesStore(
       return 'never'
     } catch (error) {
       const again = whenToAskAgain(error)
-      // Whoever is refused has nothing there for now.
+      // Whoever is refused has nothing there until a yes comes.
       if (again === 'later' && isWanted()) learn(capability, false)
       return again
     }

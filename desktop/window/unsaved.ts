@@ -38,7 +38,7 @@ export function createUnsaved({ platform, window, log }: {
     set(on: unknown): void {
       isUnsaved = on === true
     },
-    /** Answers whether the page has to stay for now. `go` is called once the person lets it go. */
+    /** Answers whether the page has to stay. `go` is called once the person lets it go. */
     holds(go: () => void): boolean {
       if (isUnsaved && !isAsking) void ask(go)
       return isUnsaved
