@@ -124,7 +124,8 @@ test('the list fits the chosen topics, whatever answers first', async () => {
   for (const tag of ['Vakter', 'Biler', 'Kaker']) post('solbakken', 1, tag, [tag])
   const { feed, feedUnread } = await openFeed()
   await eventually(() => expect(feed().vocabulary).toHaveLength(3))
-  post('solbakken', 0, 'Nytt')
+  // An hour ahead, since the server may hear only now that the older ones were seen.
+  post('solbakken', -1, 'Nytt')
   await feedUnread.getState().refresh(['solbakken'])
   expect(feedUnread.getState().total).toBe(1)
   for (const delay of [90, 20, 50]) fault('/posts', { query: 'company=solbakken', delay })
