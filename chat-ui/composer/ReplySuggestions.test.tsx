@@ -4,7 +4,7 @@ import { Headers, Request, Response } from 'undici'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createNuvraSettingsStore } from '../../chat-core/assistant/nuvraSettings.ts'
 import { createWire, directWith, INGRID, JONAS } from '../../chat-core/chat/testing/client.ts'
-import { withWorkspace } from '../../chat-core/chat/testing/office.ts'
+import { eventually, withWorkspace } from '../../chat-core/chat/testing/office.ts'
 import { createThreadOverlayStore } from '../../chat-core/shell/threadOverlays.ts'
 import { StoresProvider, type Stores } from '../stores.tsx'
 import { ReplySuggestions } from './ReplySuggestions.tsx'
@@ -49,7 +49,7 @@ test('the assistant is asked once for what was said last, and not at all when it
   await hear('Du')
   await hear('Kommer du?')
   await pause()
-  expect([asked(), offers()]).toEqual([1, 3])
+  await eventually(() => expect([asked(), offers()]).toEqual([1, 3]))
 
   // The server has an answer to another message than the one that is shown last.
   office.workspace.faults.add({ path: '/suggest', status: 200, body: { for_seq: 1, suggestions: ['Ja'] } })

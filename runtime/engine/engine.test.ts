@@ -1,7 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { PickedFile, type PlatformEvent, type PlatformWindow, type SecureStorage } from '../../desktop/platform.ts'
@@ -151,33 +150,36 @@ test('gives frames inside a page neither the bridge nor the right to speak for i
 })
 
 test('answers line by line, and stops when the page does', async () => {
-  let cancelled = (_time: number) => {}
-  const cancelling = new Promise<number>(resolve => (cancelled = resolve))
+  let cancelled = () => {}
+  const cancelling = new Promise<void>(resolve => (cancelled = resolve))
+  let nextLine = () => {}
   answer = () => {
-    let line = 0
     const body = new ReadableStream({
-      async pull(controller) {
-        await delay(100)
-        controller.enqueue(new TextEncoder().encode(`{"line":${++line}}\n`))
+      start(controller) {
+        let line = 0
+        nextLine = () => controller.enqueue(new TextEncoder().encode(`{"line":${++line}}\n`))
+        nextLine()
       },
-      cancel: () => cancelled(line),
+      cancel: () => cancelled(),
     })
     return new Response(body, { headers: { 'content-type': 'application/x-ndjson' } })
   }
-  const arrivals = await page.evaluate(async () => {
+  await page.exposeFunction('nextLine', () => nextLine())
+  const lines = await page.evaluate(async () => {
     const aborter = new AbortController()
     const response = await fetch('zelto://app/lines', { signal: aborter.signal })
-    const reader = response.body!.getReader()
-    const times: number[] = []
-    while (times.length < 3) {
-      await reader.read()
-      times.push(performance.now())
+    const reader = response.body!.pipeThrough(new TextDecoderStream()).getReader()
+    const read = [(await reader.read()).value]
+    // Each is asked for once the one before is here.
+    while (read.length < 3) {
+      await (window as unknown as { nextLine: () => Promise<void> }).nextLine()
+      read.push((await reader.read()).value)
     }
     aborter.abort()
-    return times.map(time => time - times[0]!)
+    return read
   })
-  expect(arrivals[2]).toBeGreaterThan(150)
-  expect(await cancelling).toBeLessThan(6)
+  expect(lines).toEqual(['{"line":1}\n', '{"line":2}\n', '{"line":3}\n'])
+  await cancelling
   expect(requests[0]?.signal.aborted).toBe(true)
 })
 
