@@ -40,6 +40,14 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
   /** Counts how often the page went away. */
   let ends = 0
   let lists = 0
+  /** Ends when the server has heard of every stop. One that comes late would end the next page on that screen. */
+  let stopping: Promise<unknown> = Promise.resolve()
+
+  function stopScreen(starter: ApiClient, deviceId: string): Promise<void> {
+    const stopped = stopCast(starter, deviceId)
+    stopping = Promise.allSettled([stopping, stopped])
+    return stopped
+  }
 
   const store = createStore<CastState>()((set, get) => {
     /** Answers a test for after each wait: is it still the same page, and the same account? */
@@ -79,6 +87,8 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
         const isCurrent = begin()
         set({ busyId: target.device_id, error: null })
         try {
+          await stopping
+          if (!isCurrent()) return false
           const started = await startCast(starter, {
             deviceId: target.device_id,
             fileId: file.file_id,
@@ -89,11 +99,11 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
           if (!isCurrent()) {
             // Nobody looks at the page any more, so no screen shall either, unless it shows the next one by now.
             const isTaken = [get().busyId, get().session?.deviceId].includes(deviceId)
-            if (!isTaken) stopCast(starter, deviceId).catch(nobodyWaits)
+            if (!isTaken) stopScreen(starter, deviceId).catch(nobodyWaits)
             return false
           }
           const before = letGo()
-          if (before && before.deviceId !== deviceId) stopCast(starter, before.deviceId).catch(nobodyWaits)
+          if (before && before.deviceId !== deviceId) stopScreen(starter, before.deviceId).catch(nobodyWaits)
           client = starter
           positions = createThrottle(at => void sendCastPosition(starter, deviceId, at).catch(nobodyWaits), { clock })
           set({
@@ -116,7 +126,7 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
         const isCurrent = begin()
         set({ busyId: session.deviceId, error: null })
         try {
-          await stopCast(client, session.deviceId)
+          await stopScreen(client, session.deviceId)
           if (!isCurrent()) return false
           letGo()
           set({ busyId: null })
@@ -131,7 +141,7 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
         ends += 1
         const session = letGo()
         set({ busyId: null })
-        if (session && client) stopCast(client, session.deviceId).catch(nobodyWaits)
+        if (session && client) stopScreen(client, session.deviceId).catch(nobodyWaits)
       },
 
       heard(message) {

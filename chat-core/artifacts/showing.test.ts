@@ -68,6 +68,7 @@ test('a screen that was stopped for one page shows the next, however late the an
   expect(await cast.getState().start(page('artifact-design', { space }), target!)).toBe(true)
   expect(await stopping).toBe(false)
   expect(cast.getState()).toMatchObject({ session: { fileId: 'artifact-design' }, busyId: null })
+  expect(office.workspace.core.db.get('SELECT file_id FROM wall_showings')).toEqual({ file_id: 'artifact-design' })
 })
 
 test('an answer that comes late for a page that was left takes no screen from the next one', async () => {
