@@ -37,7 +37,8 @@ beforeEach(() => {
 afterEach(() => {
   for (const linked of running.splice(0)) linked.stop()
   workspace.close()
-  rmSync(profile, { recursive: true, force: true })
+  // What was on its way may still write there.
+  rmSync(profile, { recursive: true, force: true, maxRetries: 10 })
 })
 
 const emailOf = (name: string) => workspace.people.find(person => person.name.startsWith(name))!.email
@@ -67,7 +68,7 @@ function start() {
 }
 
 /** A busy machine takes its time. */
-const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000)
+const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check)
 
 const put = (name: string, text: string) => writeFileSync(join(folder, name), text)
 
@@ -89,7 +90,8 @@ test('only finished files that arrive go up, each once, also over a restart', as
   writeFileSync(join(profile, 'hemmelig.key'), 'nøkkel')
   const first = start()
   expect(await first.link()).toMatchObject({ folder, watching: true })
-  await wait(20)
+  // Answers once the app has seen what lay there before.
+  await first.consider('gammel.txt')
   chmodSync(join(folder, 'gammel.txt'), 0o600)
   renameSync(join(folder, 'gammel.txt'), join(folder, 'nytt navn.txt'))
   symlinkSync(join(profile, 'hemmelig.key'), join(folder, 'lenke.txt'))
@@ -104,6 +106,8 @@ test('only finished files that arrive go up, each once, also over a restart', as
   await arrives('Ingrid', files)
   copyFileSync(join(folder, 'faktura på øl.pdf'), join(folder, 'kopi.pdf'))
   await eventually(() => expect(log).toContain('already taken: kopi.pdf'))
+  // Only then is it written down for the next run.
+  for (const name of ['faktura på øl.pdf', 'film.mp4']) await eventually(() => expect(log).toContain(`${name} is in your Drive`))
   await first.reset()
   first.stop()
 
@@ -189,6 +193,7 @@ test("nothing goes into another account's room", async () => {
   }
   put('notat.txt', 'til Jonas')
   await arrives('Jonas', [...before, 'notat.txt 9'].toSorted())
+  await eventually(() => expect(log).toContain('notat.txt is in your Drive'))
   expect(rooms).toHaveLength(1)
 
   // What waits for one account is not sent by the next.
@@ -201,6 +206,21 @@ test("nothing goes into another account's room", async () => {
   renameSync(join(folder, 'privat.txt'), join(folder, 'fortsatt privat.txt'))
   await quiet()
   expect(network).not.toHaveBeenCalled()
+
+  // Nor when the person switches during the next try.
+  active = 'Jonas'
+  await linked.reset()
+  let asked = 0
+  network = async (_path, send) => {
+    asked += 1
+    if (asked === 1) throw new TypeError('fetch failed')
+    const answer = await send()
+    if (asked === 2) active = 'Ingrid'
+    return answer
+  }
+  put('brev.txt', 'bare til Jonas')
+  await eventually(() => expect(log).toContain('could not take brev.txt: another account is active'))
+  expect(await filesOf('Ingrid')).not.toContain('brev.txt 14')
 })
 
 test('the dialog links, keeps and lets go', async () => {

@@ -232,8 +232,14 @@ export function createLinkedFolder(options: {
   async function upload(arrival: Arrival, name: string): Promise<Response | null> {
     const handle = await openUnchanged(arrival)
     if (!handle) return null
+    const { owner } = arrival
     try {
       for (arrival.owner = account(); room?.owner !== arrival.owner; arrival.owner = account()) await findRoom()
+      // What has waited for one account goes to no other.
+      if (owner !== null && owner !== arrival.owner) {
+        arrival.owner = owner
+        throw new Error('another account is active')
+      }
       const form = fileForm(handle, name)
       form.headers.set('idempotency-key', arrival.key)
       return await call(`/api/drive/spaces/${encodeURIComponent(room!.id)}/files`, { method: 'POST', ...form })
