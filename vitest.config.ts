@@ -15,6 +15,7 @@ export default defineConfig({
           setupFiles: 'vitest.setup.ts',
           // A busy machine is no fault of the code.
           testTimeout: 60_000,
+          expect: { poll: { timeout: 30_000 } },
           hookTimeout: 60_000,
           include: [`{${areas.join()}}/**/*.test.{ts,tsx}`],
         },

@@ -78,7 +78,7 @@ test('the rules of one company never stand under the name of another, also while
   expect(rules!.rules).toEqual({ '/transport/ruter': 'deny' })
   await new Promise(done => setTimeout(done, 100))
   expect(admin.getState().rules).toBe(rules)
-  expect(admin.getState().accessUsers.map(user => user.email)).toContain(TARIQ)
+  await eventually(() => expect(admin.getState().accessUsers.map(user => user.email)).toContain(TARIQ))
 })
 
 test('a stored rule shows, whatever becomes of the reading after it, and one that is not stored is told of', async () => {

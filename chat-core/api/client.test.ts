@@ -196,6 +196,7 @@ test('equal calls share a route', () => {
 })
 
 test('an upload may take longer than its time-out while it gets on', async () => {
+  vi.useFakeTimers()
   vi.stubGlobal('XMLHttpRequest', class extends EventTarget {
     status = 200
     statusText = 'OK'
@@ -217,7 +218,9 @@ test('an upload may take longer than its time-out while it gets on', async () =>
   const client = new ApiClient()
   client.setSession({ baseUrl: 'https://x.example', cookie: '', me: 'a@b.no', company: '', createdAt: '' })
   const options = { timeoutMs: 50, onProgress: (bytes: number) => void sent.push(bytes) }
-  expect(await client.post('/files', new Blob(['fire']), options)).toEqual({ done: true })
+  const upload = client.post('/files', new Blob(['fire']), options)
+  await vi.advanceTimersByTimeAsync(80)
+  expect(await upload).toEqual({ done: true })
   expect(sent).toEqual([1, 2, 3, 4])
   vi.unstubAllGlobals()
 })

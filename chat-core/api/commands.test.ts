@@ -31,11 +31,12 @@ const clock = {
 }
 
 test('slow work is followed until it has ended, and one key does it once', async () => {
-  const { bake, client, done } = await start()
+  // Real time passes on the server too, so the work takes far longer than this test.
+  const { bake, client, done } = await start({ takesMs: 50_000 })
   const first = await bake('kringle')
   expect((await bake('kringle')).command).toEqual(first.command)
   expect(first.command?.status).toBe('pending')
-  const follow = (reads: number) => followCommand(client, company, first.command, { reads, everyMs: 2000, clock })
+  const follow = (reads: number) => followCommand(client, company, first.command, { reads, everyMs: 20_000, clock })
   expect(await follow(2)).toMatchObject({ status: 'pending' })
   expect(done).toEqual([])
   expect(await follow(2)).toMatchObject({ status: 'confirmed' })

@@ -18,14 +18,15 @@ test('measured calls tell how long they took, and nothing about anybody', async 
   spans.configure({ app: 'zelto-chat-desktop', platform: 'linux' }, async batch => void sent.push(...batch), 2)
   const ref = directWith(chat, JONAS)
   await chat.getState().openConversation(ref)
-  await chat.getState().send('Koden er 4711')
+  await chat.getState().send('Koden er kanelsnurr')
   await chat.getState().client.get('/api/team-chat/contact', { query: { email: JONAS } })
   await chat.getState().client.del(`/api/team-chat/conversations/x/members/${encodeURIComponent(JONAS)}`).catch(() => {})
   spans.flush()
   spans.stop()
 
   expect(sent.map(span => span.name)).toContain('client.DELETE /api/team-chat/conversations/x/members/{email}')
-  expect(JSON.stringify(sent)).not.toMatch(/4711|@|%40|jonas|ingrid/i)
+  // The text is one that no random id can spell.
+  expect(JSON.stringify(sent)).not.toMatch(/kanelsnurr|@|%40|jonas|ingrid/i)
   const [span] = sent
   expect(headers).toContain(`00-${span!.trace_id}-${span!.span_id}-01`)
   expect(span!.attributes).toMatchObject({ 'zelto.app': 'zelto-chat-desktop', 'http.status_code': 200 })

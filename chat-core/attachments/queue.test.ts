@@ -5,6 +5,7 @@ import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import type { Clock } from '../clock.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createAttachmentLinks } from './links.ts'
 import { createMediaPrefsStore } from './mediaPrefs.ts'
@@ -12,8 +13,7 @@ import { createAttachmentQueue, sentPendingAttachments, stagedAttachments, trayA
 
 const office = withWorkspace()
 
-function setUp(chat: ChatStore, prepare?: (file: PickedFile) => Promise<PickedFile>) {
-  const clock = fastClock()
+function setUp(chat: ChatStore, prepare?: (file: PickedFile) => Promise<PickedFile>, clock: Clock = fastClock()) {
   const links = createAttachmentLinks(chat, { mediaPrefs: createMediaPrefsStore() })
   const queue = createAttachmentQueue(chat, { links, clock, prepare })
   const items = () => queue.getState().items
@@ -169,13 +169,16 @@ test('an upload can be cancelled, and tried again after the network was lost', a
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })
   const ref = await openDirect(chat)
   const before = arrived(chat).length
-  const { state, items } = setUp(chat)
+  // A finished item stays until the test lets it go: a busy machine would look too late.
+  const leaving: (() => void)[] = []
+  const { state, items } = setUp(chat, undefined, { ...fastClock(), setTimeout: leave => leaving.push(leave) })
   office.workspace.faults.add({ path: '/attachments', delay: 50, times: 1 })
   const [cancelled] = state.stageAttachments([file('angret.pdf')], { conversationId: ref, status: 'queued' })
   await eventually(() => expect(items()[0]).toMatchObject({ status: 'uploading' }))
   state.cancelAttachment(cancelled!)
   await eventually(() => expect(items()[0]).toMatchObject({ status: 'cancelled', error: undefined }))
-  await eventually(() => expect(items()).toEqual([]))
+  leaving.forEach(leave => leave())
+  expect(items()).toEqual([])
 
   wire.isDown = true
   const [id] = state.stageAttachments([file('plan.pdf')], { conversationId: ref, status: 'queued' })

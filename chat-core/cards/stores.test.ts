@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ZeltoHttpError } from '../api/client.ts'
-import { INGRID } from '../chat/testing/client.ts'
+import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { sanitizeCard } from './card.ts'
 import { createLinkCards } from './linkCards.ts'
@@ -13,7 +13,8 @@ const SOFIE = 'sofie.brekke@fjordfrakt.example'
 const PARCEL = ['fjordfrakt', 'pakke-48210'] as const
 
 async function openCafe() {
-  const chat = await office.signIn(INGRID)
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
   const ref = chat.getState().conversations.find(row => row.title === 'Kafé Måken')!.conversation_id
   await chat.getState().openConversation(ref)
   const message = chat.getState().thread!.messages.at(-1)!
@@ -21,7 +22,7 @@ async function openCafe() {
   const [accept, reject] = card.blocks.flatMap(block => (block.type === 'actions' ? block.items : []))
     .filter((action): action is PostAction => action.kind === 'post')
   const keyOf = (action: PostAction) => runKey(messageScope(ref, message.message_seq), action)
-  return { chat, ref, actions: createPostActions(chat), accept: accept!, reject: reject!, keyOf }
+  return { chat, ref, wire, actions: createPostActions(chat), accept: accept!, reject: reject!, keyOf }
 }
 
 test('a button calls once, however often it is pressed, and its conversation forgets it', async () => {
@@ -59,13 +60,12 @@ test.each([
 ])('%s is told as "%s"', (error, text) => expect(actionErrorText(error)).toBe(text))
 
 test('a call goes on while its conversation is closed', async () => {
-  const { chat, ref, actions, accept, keyOf } = await openCafe()
-  office.workspace.faults.add({ path: '/decide', delay: 100 })
-  const pressed = actions.getState().submit(keyOf(accept), accept, { company: 'solbakken' })
+  const { chat, ref, wire, actions, accept, keyOf } = await openCafe()
+  const answer = await wire.hold('/decide', () => actions.getState().submit(keyOf(accept), accept, { company: 'solbakken' }))
   chat.getState().closeConversation()
   await chat.getState().openConversation(ref)
   expect(actions.getState().runs[keyOf(accept)]).toEqual({ phase: 'busy' })
-  await pressed
+  await answer()
   expect(actions.getState().runs[keyOf(accept)]).toMatchObject({ phase: 'done' })
 })
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { memorySessionStorage } from '../api/accounts.ts'
 import type { Conversation } from '../api/types.ts'
 import { patchConversation } from '../api/teamChat.ts'
+import { systemClock } from '../clock.ts'
 import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
@@ -164,9 +165,9 @@ test('an answer that the inbox tells of is never shown as mine', async () => {
 })
 
 test('while the server wants peace the polls stay away', async () => {
-  const clock = fastClock(1000)
+  let now = Date.now()
   const wire = createWire(office.workspace, INGRID)
-  const ingrid = await office.signIn(INGRID, { clock, fetch: wire.fetch })
+  const ingrid = await office.signIn(INGRID, { clock: { ...systemClock, now: () => now }, fetch: wire.fetch })
   const limit = (seconds: string) => ({ path: '/inbox', status: 429, headers: { 'retry-after': seconds }, times: 1 })
   office.workspace.faults.add(limit('300'))
   await ingrid.getState().refreshInbox()
@@ -175,10 +176,9 @@ test('while the server wants peace the polls stay away', async () => {
   const { refreshConversations, refreshInbox, refreshConversationRow } = ingrid.getState()
   await Promise.all([refreshConversations(), refreshInbox(), refreshConversationRow(directWith(ingrid, JONAS))])
   expect(calls).toHaveLength(before)
-  await eventually(async () => {
-    await refreshInbox()
-    expect(calls.length).toBeGreaterThan(before)
-  })
+  now += 300_000
+  await refreshInbox()
+  expect(calls.length).toBeGreaterThan(before)
 })
 
 test('flags show at once, and a refusal takes them back', async () => {

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { fetchDocumentHistory, probeDocumentInbox } from '../api/documentInbox.ts'
-import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { createWire, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createDocumentInboxStore } from './inboxStore.ts'
@@ -12,11 +12,12 @@ const office = withWorkspace()
 const clock = { now: Date.now, setTimeout: (run: () => void) => setTimeout(run, 0), clearTimeout: (timer: unknown) => clearTimeout(timer as never) }
 
 async function open(company = 'solbakken') {
-  const chat = await office.signIn(INGRID)
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
   const notices = createNoticeStore()
   const store = createDocumentInboxStore(chat, { notices, clock })
   const shown = store.getState().show(company)
-  return { chat, notices: () => notices.getState().notices.map(({ text }) => text), shown, store, get: store.getState }
+  return { chat, notices: () => notices.getState().notices.map(({ text }) => text), shown, store, wire, get: store.getState }
 }
 const file = (name: string, text = name, type = 'application/pdf') => ({ name, type, blob: new Blob([text]) })
 const namesIn = async (company: string) => {
@@ -112,15 +113,14 @@ describe('the open document', () => {
   })
 
   test('shows no result of another, which is told all the same', async () => {
-    const { get, notices, shown } = await open()
+    const { get, notices, shown, wire } = await open()
     await shown
     const [first, second] = get().rows
     await get().open(first!.document_id)
-    office.workspace.faults.add({ path: '/api/commands', delay: 40 })
-    const acting = get().act('mark_reviewed')
+    const answer = await wire.hold('/api/commands', () => get().act('mark_reviewed'))
     await get().open(second!.document_id)
     expect(get().busy).toBe('mark_reviewed')
-    await acting
+    await answer()
     expect([get().busy, get().notice]).toEqual([null, null])
     expect(notices()).toEqual([`${first!.supplier_name}: Gjennomgangen er registrert med deg som ansvarlig.`])
   })

@@ -48,9 +48,10 @@ test('a document goes to the person who asked for it, for as long as they look',
   await expect(loadDocumentBlob(chat, async () => closed.response, { signal: left.signal })).rejects.toThrow('Dokumentet ble lukket')
   expect(closed.told).toEqual({ pieces: 1, isOver: true })
 
-  const late = load()
+  // It may fail while the other account still opens.
+  const late = expect(load()).rejects.toThrow('Kontoen er endret')
   await chat.getState().adoptSession(sessionOf(JONAS))
-  await expect(late).rejects.toThrow('Kontoen er endret')
+  await late
 })
 
 test.each([

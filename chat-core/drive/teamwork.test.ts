@@ -3,6 +3,7 @@ import { getDriveFile, updateDriveFile } from '../api/drive.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { systemClock } from '../clock.ts'
 import { moveFiles, renameFile, restoreFiles, trashFiles } from './bulk.ts'
 import { createDriveCommentsStore } from './comments.ts'
 import { createDriveGrantsStore } from './grants.ts'
@@ -102,7 +103,8 @@ test('comments come once each, whatever is written in between, and leave the doc
 
 test('a server without comments shows none, and is asked again after a while', async () => {
   const room = await openRoom(INGRID)
-  const comments = createDriveCommentsStore(room.chat, { ...room, clock: fastClock(1000) })
+  let now = 0
+  const comments = createDriveCommentsStore(room.chat, { ...room, clock: { ...systemClock, now: () => now } })
   office.workspace.faults.add({ path: '/comments', status: 404, times: 2 })
   await comments.getState().load('leieavtale')
   expect(comments.getState()).toMatchObject({ loaded: true, error: null, comments: [] })
@@ -110,7 +112,7 @@ test('a server without comments shows none, and is asked again after a while', a
   const reprobe = () => comments.getState().reprobe('leieavtale')
   await Promise.all([reprobe(), reprobe()])
   expect(room.wire.count('/comments')).toBe(2)
-  await new Promise(done => setTimeout(done, 40))
+  now += 30_000
   await reprobe()
   expect(room.driveSupport.getState().comments).toBe(true)
 })

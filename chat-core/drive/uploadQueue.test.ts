@@ -50,7 +50,7 @@ async function openQueue(isCut: (call: string, nth: number) => boolean = () => f
       const { items } = uploads.getState()
       expect(items.filter(({ status }) => status === 'queued' || status === 'running')).toEqual([])
       return items
-    }, 10_000)
+    })
   return { calls, chat, drive, notices, running, settled, target, uploads }
 }
 

@@ -32,6 +32,8 @@ test('news of a room take neither the place nor the selection of somebody who ha
 
   const renamed = before[10]!
   await updateDriveFile(client, renamed.file_id, { revision: renamed.revision, title: 'Nytt navn' })
+  // Of two changes within one millisecond, either may stand on top.
+  office.workspace.core.clock.advance(1)
   await add('Fra en kollega')
   wire.calls.length = 0
   await drive.getState().renew()

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
 import type { MailThread } from '../api/mail.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
@@ -176,7 +176,7 @@ const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
 
 test('a mail whose answer was lost is sent once, also when the app ended meanwhile', async () => {
   const database = memoryDatabase()
-  const { chat, mail } = await openMail({ database })
+  const { chat, mail, wire } = await openMail({ database })
   mail.getState().startCompose({ to: [JONAS], body: 'Bare én gang' })
   workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
   expect([await press(mail), mail.getState().compose, mail.getState().notice?.message]).toEqual([true, null, 'Sendt'])
@@ -190,16 +190,14 @@ test('a mail whose answer was lost is sent once, also when the app ended meanwhi
   expect([await sentBy(mail, 'Bare én gang'), await sentBy(mail, 'Og denne')]).toEqual([1, 1])
 
   mail.getState().startCompose({ to: [JONAS], body: 'Før jeg gikk' })
-  // It arrives, and the app ends while it still looks for it.
-  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
-  workspace.faults.add({ path: '/inbox/threads', delay: 1, times: 1 })
-  workspace.faults.add({ path: '/inbox/threads', delay: 2000, times: 1 })
-  void press(mail)
-  await expect.poll(() => database.get(`chat:${chatNamespace(sessionOf(INGRID))}:half-written:mail`)).toContain('"before"')
+  // It arrives, and the app ends before it hears of that.
+  await wire.hold('/messages/send', () => press(mail))
+  const kept = `chat:${chatNamespace(sessionOf(INGRID))}:half-written:mail`
+  await vi.waitFor(async () => expect(await database.get(kept)).toContain('"before"'))
   chat.getState().close()
   const again = await openMail({ database })
   again.mail.getState().enter()
-  await expect.poll(() => again.mail.getState().writing?.body).toBe('Før jeg gikk')
+  await vi.waitFor(() => expect(again.mail.getState().writing?.body).toBe('Før jeg gikk'))
   expect([await press(again.mail), await sentBy(again.mail, 'Før jeg gikk')]).toEqual([true, 1])
 })
 

@@ -71,9 +71,11 @@ test.each([
 })
 
 test('a mail of a million characters in one line is split at once', () => {
-  const started = performance.now()
+  // The time that this process had itself: a busy machine makes it wait.
+  const before = process.cpuUsage()
   for (const word of [' skrev ', 'on ', '-', '_', '> ', 'fra: ', '\n']) splitQuotedTail(`a${word.repeat(150_000)}`)
-  expect(performance.now() - started).toBeLessThan(1500)
+  const { user, system } = process.cpuUsage(before)
+  expect((user + system) / 1000).toBeLessThan(1500)
 })
 
 test('HTML as text', () => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
 import type { ConversationRef } from '../api/types.ts'
@@ -19,7 +19,8 @@ const SILJE = 'silje.moen@solbakken.example'
 const office = withWorkspace()
 
 function meetingsOf(chat: ChatStore, { secure = noSecureEngine }: Pick<ChatWorld, 'secure'> = {}) {
-  const clock = fastClock(20)
+  // Calls ring by the server's time, which doesn't run faster.
+  const clock = { ...fastClock(20), now: Date.now }
   const calls = createCallsStore(chat, { writeAs: createWriteAs(chat, { secure }), clock })
   const meetings = createMeetingsStore(chat)
   return { chat, calls, meetings, flows: createMeetingFlows(chat, { calls, meetings }) }
@@ -89,7 +90,7 @@ test('an unanswered call leaves one message, and rings again when it is asked to
     return ingrid.chat.getState().thread!.messages.filter(({ body }) => body?.startsWith('📞')).map(({ body }) => body)
   }
   await eventually(() => expect(ingrid.calls.getState().outgoing!.rings).toMatchObject([{ state: 'declined' }]))
-  await expect.poll(notices).toEqual(['📞 Tapt anrop — Jonas Berg svarte ikke.'])
+  await vi.waitFor(async () => expect(await notices()).toEqual(['📞 Tapt anrop — Jonas Berg svarte ikke.']))
 
   await ingrid.calls.getState().ringAgain()
   await ringing(jonas)
@@ -223,7 +224,10 @@ test('a guest comes back to the lobby once when the decision was refused, and ne
   const ask = new Request(`${ENVIRONMENTS.stage}/mote/${code}/guests`, { method: 'POST', body: '{"name":"Kari"}' })
   void office.workspace.fetch(ask)
   const lobby = () => meetings.getState().active!.lobby.map(guest => guest.display_name)
-  await expect.poll(async () => (await meetings.getState().poll(), lobby())).toEqual(['Kari'])
+  await vi.waitFor(async () => {
+    await meetings.getState().poll()
+    expect(lobby()).toEqual(['Kari'])
+  })
   const { guest_id: kari } = meetings.getState().active!.lobby[0]!
 
   office.workspace.faults.add({ path: '/guests/', status: 503, times: 1 })

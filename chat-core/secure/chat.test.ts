@@ -83,15 +83,12 @@ test('two people chat, and nobody else ever has their words', async () => {
   expect(ingrid.chat().pending).toMatchObject([{ body: 'Avvist kråkebolle', failed: true }])
   await ingrid.chat().retry(ingrid.chat().pending[0]!.clientToken)
   await vi.waitFor(() => expect(jonas.chat().thread?.messages.at(-1)?.body).toBe('Avvist kråkebolle'))
-  expect(ingrid.chat().conversations.find(row => row.conversation_id === ref)?.last_message_preview).toBe(
-    'Avvist kråkebolle',
-  )
-
-  const shownToJonas = () => jonas.chat().conversations.find(row => row.conversation_id === ref)?.last_message_preview
-  await vi.waitFor(() => expect(shownToJonas()).toBe('Avvist kråkebolle'))
+  // The lists of both follow a moment after the message.
+  const shownTo = ({ chat }: typeof ingrid) => chat().conversations.find(row => row.conversation_id === ref)?.last_message_preview
+  await vi.waitFor(() => expect([ingrid, jonas].map(shownTo)).toEqual(['Avvist kråkebolle', 'Avvist kråkebolle']))
   await ingrid.chat().deleteMessage(ref, ingrid.chat().thread!.messages.at(-1)!.message_seq)
   await vi.waitFor(() => expect(jonas.chat().thread?.messages.at(-1)?.deleted).toBe(true))
-  expect(shownToJonas()).not.toContain('kråkebolle')
+  expect(shownTo(jonas)).not.toContain('kråkebolle')
 
   const { db } = workspace.core
   const tables = db.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'")

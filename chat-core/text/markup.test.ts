@@ -30,11 +30,13 @@ test.each([
 })
 
 test('a long text of unclosed markers is read at once', () => {
-  const started = performance.now()
+  // The time that this process had itself: a busy machine makes it wait.
+  const before = process.cpuUsage()
   tokenizeInlineMarkup('*a ||b **c `d '.repeat(20_000))
   tokenizeInlineMarkup(`${'*a\n'.repeat(50_000)}b*`)
   tokenizeInlineMarkup(`https://${'!'.repeat(100_000)}`)
-  expect(performance.now() - started).toBeLessThan(2000)
+  const { user, system } = process.cpuUsage(before)
+  expect((user + system) / 1000).toBeLessThan(2000)
 })
 
 test.each([

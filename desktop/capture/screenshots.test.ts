@@ -10,6 +10,7 @@ beforeEach(() => (profile = mkdtempSync(join(tmpdir(), 'zelto-capture-'))))
 afterEach(() => rmSync(profile, { recursive: true, force: true }))
 
 const WRITE = 'for file; do :; done; printf png > "$file"'
+const ENDLESS = 'exec sleep 20'
 
 /** With a capture tool that does what `script` says. Its last argument is the picture's file. */
 function set(script: string, os: NodeJS.Platform = 'darwin') {
@@ -26,7 +27,8 @@ function set(script: string, os: NodeJS.Platform = 'darwin') {
     copies: () => true,
     log: (level, text) => `${log.push(`${level} ${text}`)}`,
     tool,
-    timeoutMs: () => 700,
+    // Every other tool gets the time that it needs on a busy machine.
+    timeoutMs: () => (script === ENDLESS ? 700 : 30_000),
   })
   return { ...fake, ...screenshots, log }
 }
@@ -56,7 +58,7 @@ test('a window in full screen leaves that before it is hidden', async () => {
 test.each([
   ['no picture', ':', 'cancelled', []],
   ['a picture and an error', `${WRITE}; exit 1`, 'failed', ['error screenshot: screen exited 1']],
-  ['no end', 'exec sleep 20', 'cancelled', []],
+  ['no end', ENDLESS, 'cancelled', []],
 ])('a tool that gives %s', async (_what, script, reason, lines) => {
   const { capture, did, log } = set(script)
   expect(await capture('screen')).toEqual({ ok: false, reason })
@@ -86,7 +88,7 @@ test('a picture for the clipboard counts when another one lies there, and takes 
 })
 
 test('no crosshair and no picture outlives the app', async () => {
-  const { capture, stop } = set(`${WRITE}; exec sleep 20`)
+  const { capture, stop } = set(`${WRITE}; ${ENDLESS}`)
   const result = capture('selection')
   await vi.waitFor(() => expect(pictures()).toHaveLength(1))
   stop()

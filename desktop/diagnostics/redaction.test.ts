@@ -18,9 +18,11 @@ test.each([
 ])('%j is written as %j', (text, written) => expect(redact(text)).toBe(written))
 
 test.each(['a', 'cookie', 'authjs.', 'bearer ', 's=', 'a%40', '?a_token'])('a long text of %j takes no time to speak of', part => {
-  const started = performance.now()
+  // The processor's time: a busy machine lets any text wait.
+  const before = process.cpuUsage()
   redact(part.repeat(200_000 / part.length))
-  expect(performance.now() - started).toBeLessThan(1000)
+  const { user, system } = process.cpuUsage(before)
+  expect((user + system) / 1000).toBeLessThan(1000)
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PickedFile } from '../platform.ts'
 import { createLentFiles } from './lentFiles.ts'
 
@@ -14,7 +14,10 @@ beforeEach(() => {
   path = join(folder, 'ti.txt')
   writeFileSync(path, '0123456789')
 })
-afterEach(() => rmSync(folder, { recursive: true }))
+afterEach(() => {
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
 
 const lend = () => files.lend(new PickedFile(path), Math.floor(statSync(path).mtimeMs))!
 
@@ -34,7 +37,13 @@ test('a file goes part by part, until the server wants something else or the pag
   const all = ['bytes 0-3/10 0123', 'bytes 4-7/10 4567', 'bytes 8-9/10 89']
   const taken = (received: number) => Response.json({ received })
   const refused = new Response('Logg inn', { status: 401 })
-  const slow = (end: number) => new Promise<Response>(done => setTimeout(() => done(taken(end)), 250))
+  // Time passes only while the slow server takes a part.
+  let time = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => time)
+  const slow = (end: number) => {
+    time += 250
+    return taken(end)
+  }
   expect(await send(lend(), taken)).toEqual({ status: 200, text: '{"received":10}', sent: all })
   expect(await send(lend(), end => (end > 4 ? refused : taken(end)))).toEqual({ status: 401, text: 'Logg inn', sent: all.slice(0, 2) })
   expect(await send(lend(), () => taken(2))).toEqual({ status: 200, text: '{"received":2}', sent: all.slice(0, 1) })

@@ -51,7 +51,7 @@ test('puts the questions of a page to the person, and lets it go on', async () =
   const places: string[] = []
   view.webContents.on('did-navigate-in-page', (_event, url) => places.push(new URL(url).hash))
   await view.webContents.loadURL(`http://${host}/`)
-  await vi.waitFor(() => expect(places).toEqual(['#true,false,']), 5000)
+  await vi.waitFor(() => expect(places).toEqual(['#true,false,']))
   expect(asked).toEqual([`${host} Hei OK`, `${host} Slette? OK Avbryt`, `${host} Sikker? OK Avbryt`])
   view.webContents.close()
 })
@@ -68,7 +68,7 @@ test('leaves its cookies to the session, unless that was emptied', async () => {
     view.webContents.close()
   }
   await visit()
-  await vi.waitFor(async () => expect(await names()).toEqual(['theme=dark', 'visit=2']), 5000)
+  await vi.waitFor(async () => expect(await names()).toEqual(['theme=dark', 'visit=2']))
   await visit()
   await session.clearStorageData()
   // The engine answers in turn, so whatever the closed view still asked for has come by then.

@@ -259,11 +259,14 @@ test('shows the newest of many notifications, lets them be closed, and sounds on
       notification.on('show', () => shown(id))
       notification.show()
     })
+  // For the app they come at once, however long the engine takes to show them.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now())
   await tell(0, true)
   await page.getByRole('textbox').fill('Et halvt svar')
   for (let id = 1; id <= 30; id++) await tell(id)
+  clock.mockRestore()
   const titles = () => page.getByRole('alert').locator('b').allTextContents()
-  await expect.poll(titles).toEqual(['Varsel 0', 'Varsel 29', 'Varsel 30'])
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Varsel 0', 'Varsel 29', 'Varsel 30']))
   expect(await page.evaluate(() => (window as unknown as { sounds: number }).sounds)).toBe(1)
   for (let left = 2; left >= 0; left--) {
     await page.getByRole('button', { name: 'Lukk varselet' }).first().click()
@@ -273,7 +276,8 @@ test('shows the newest of many notifications, lets them be closed, and sounds on
 
 test('has a camera, a microphone and a voice before anybody has clicked', async () => {
   // The page made it while it loaded.
-  await expect.poll(() => page.evaluate(() => (window as unknown as { voice: AudioContext }).voice.state)).toBe('running')
+  const voice = () => page.evaluate(() => (window as unknown as { voice: AudioContext }).voice.state)
+  await vi.waitFor(async () => expect(await voice()).toBe('running'))
   const tracks = await page.evaluate(async () => {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true, video: true })
     return stream.getTracks().map(track => `${track.kind} ${track.readyState}`)
@@ -303,7 +307,7 @@ test('opens what a frame may open, and tells nobody of anything else', async () 
     }
   })
   for (const index of [0, 1]) await page.frameLocator('iframe').nth(index).getByRole('link').click()
-  await expect.poll(() => opened).toEqual(['https://example.com/allow-popups#a'])
+  await vi.waitFor(() => expect(opened).toEqual(['https://example.com/allow-popups#a']))
 })
 
 test('leaves it to the desktop process where links lead and whether a window closes', async () => {
