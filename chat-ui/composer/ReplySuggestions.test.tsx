@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { Headers, Request, Response } from 'undici'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -14,14 +15,17 @@ let root: Root
 beforeEach(() => {
   // Those of the page's stand-in send no cookies.
   for (const [name, real] of Object.entries({ Headers, Request, Response })) vi.stubGlobal(name, real)
+  // However long an answer takes, the pause doesn't pass meanwhile.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 })
 afterEach(() => {
   root.unmount()
+  vi.useRealTimers()
   vi.unstubAllGlobals()
 })
 
 /** Longer than the pause after which the assistant is asked. */
-const pause = () => new Promise<void>(done => setTimeout(done, 1500))
+const pause = () => vi.advanceTimersByTimeAsync(1500)
 
 test('the assistant is asked once for what was said last, and not at all when it may not be', async () => {
   const wire = createWire(office.workspace, INGRID)
@@ -33,12 +37,14 @@ test('the assistant is asked once for what was said last, and not at all when it
   const page = document.createElement('div')
   const view = <StoresProvider stores={stores}><ReplySuggestions conversation={ref} input={{ current: null }} /></StoresProvider>
   root = createRoot(page)
-  root.render(view)
+  flushSync(() => root.render(view))
   const asked = () => wire.count('/suggest')
   const offers = () => page.querySelectorAll('[aria-label^="Send: "]').length
   async function hear(...texts: string[]) {
     office.write(JONAS, ref, ...texts)
     await chat.getState().refreshThread()
+    // Shorter than that pause.
+    await vi.advanceTimersByTimeAsync(500)
   }
   const { setNuvraRead, setNuvraSuggest } = nuvraSettings.getState()
 
@@ -55,6 +61,7 @@ test('the assistant is asked once for what was said last, and not at all when it
   office.workspace.faults.add({ path: '/suggest', status: 200, body: { for_seq: 1, suggestions: ['Ja'] } })
   await hear('Hallo?')
   await pause()
+  await eventually(() => expect([asked(), nuvraSettings.getState().loading]).toEqual([2, {}]))
   await pause()
   expect([asked(), offers(), page.textContent]).toEqual([2, 0, ''])
   office.workspace.faults.clear()

@@ -40,7 +40,7 @@ async function open() {
     vi.waitFor(async () => {
       await act(async () => {})
       expect(place.textContent).toContain(text)
-    }, { timeout: 3000 })
+    })
   return { chat, draw, eventually, shell: stores.shell, wire }
 }
 

@@ -5,7 +5,9 @@ import { createWorkspace, type Workspace } from '../workspace.ts'
 
 let workspace: Workspace
 beforeEach(() => {
-  workspace = createWorkspace()
+  // It stands still, so that no test begins on one day and ends on the next.
+  const now = Date.now()
+  workspace = createWorkspace({ clock: () => now })
 })
 afterEach(() => workspace.close())
 

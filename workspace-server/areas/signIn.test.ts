@@ -5,7 +5,9 @@ import { createWorkspace, type Workspace } from '../workspace.ts'
 let workspace: Workspace
 let call: typeof fetch
 beforeEach(() => {
-  workspace = createWorkspace()
+  // It stands still: a refusal tells how many seconds are left.
+  const now = Date.now()
+  workspace = createWorkspace({ clock: () => now })
   call = createSignInTransport(workspace)
 })
 afterEach(() => workspace.close())

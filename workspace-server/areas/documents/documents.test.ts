@@ -8,7 +8,9 @@ let workspace: Workspace
 let ingrid: Caller
 let call: ReturnType<typeof callAs>
 const open = (seed: 'small' | 'full') => {
-  workspace = createWorkspace({ seed })
+  // Documents are read and vouchers posted by the clock, so it goes on only when a test pushes it.
+  const now = Date.now()
+  workspace = createWorkspace({ seed, clock: () => now })
   ingrid = createCaller(workspace, 'Ingrid')
   call = callAs(workspace, 'Ingrid')
 }

@@ -104,6 +104,8 @@ test('a public link shows the file to anybody until it is turned off or runs out
   expect(await shown.text()).toBe('<h1>Meny</h1>')
   expect(shown.headers.get('content-security-policy')).toMatch(/^sandbox/)
 
+  // The newest link comes first in the list.
+  workspace.core.clock.advance(1)
   const second = await ingrid('POST', path, { days: 7 })
   expect([await open(first.url), await open(second.url)]).toEqual([410, 200])
   expect((await ingrid('GET', `${path}/${second.link.link_id}/url`)).url).toBe(second.url)
