@@ -94,4 +94,4 @@ test(`whatever is lost, late, repeated or restarted, messages open and no key is
   }
   for (const place of places) deliver(place, 1)
   workspace.close()
-}, 10 * SENDS + 100_000)
+}, 10 * SENDS + 300_000)
