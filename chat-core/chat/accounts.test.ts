@@ -95,6 +95,25 @@ test.each([
   expect(await cache.loadOutbox(session)).toHaveLength(keptMessages)
 })
 
+test.each([
+  ['revoked', 401, { reason: 'revoked' }],
+  ['repaired', 200, { token: 'older', cookieName: 'authjs.session-token' }],
+])('a late answer that a login is %s leaves a newer one of the same account alone', async (_, status, body) => {
+  const { chat, cache, notices, session } = await signInBoth()
+  await chat.getState().openConversation(directWith(chat, JONAS))
+  const { faults } = office.workspace
+  faults.add({ path: '/messages', method: 'POST', status: 503 })
+  await chat.getState().send('ikke sendt ennå')
+  faults.add({ path: '/api/app-login/refresh', delay: 40, status, body, times: 1 })
+  const recovery = chat.getState().recoverSession({ path: '', reason: '' })
+  const newer = { ...session(INGRID), createdAt: '2026-01-02T00:00:00.000Z' }
+  await Promise.all([chat.getState().adoptSession(newer), recovery])
+  expect(chat.getState()).toMatchObject({ me: INGRID, session: { cookie: newer.cookie }, activeAccount: 1 })
+  expect((await saved(chat))!.accounts[1]).toMatchObject({ cookie: newer.cookie })
+  expect(await cache.loadOutbox(newer)).toHaveLength(1)
+  expect(notices.getState().notices).toEqual([])
+})
+
 test('several refusals of a revoked account sign only that one out, and the person is told', async () => {
   const { chat, notices, session } = await signInBoth()
   office.workspace.core.sessions.end(INGRID, 'revoked')

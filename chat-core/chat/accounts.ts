@@ -139,10 +139,11 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
   }
 
   /** Removes an account, open or not. One that is no longer there is left alone. */
-  async function remove(session: Session, { keepOutbox }: { keepOutbox: boolean }): Promise<void> {
+  async function remove(isMeant: (account: Session) => boolean, { keepOutbox }: { keepOutbox: boolean }): Promise<void> {
     const opened = await inOrder(async () => {
-      const place = get().accounts.findIndex(isAccount(session))
-      if (place === -1) return null
+      const place = get().accounts.findIndex(isMeant)
+      const session = get().accounts[place]
+      if (!session) return null
       const isOpen = place === get().activeAccount
       if (isOpen) leave()
 
@@ -180,7 +181,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
 
   const signOut = async () => {
     const { session } = get()
-    if (session) await remove(session, { keepOutbox: false })
+    if (session) await remove(isAccount(session), { keepOutbox: false })
   }
 
   async function refreshAccountBadges(): Promise<void> {
@@ -252,20 +253,20 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
 
   /** The server has ended the login. The person must know, or they go on writing as whoever opens next. */
   function end(session: Session, { keepOutbox }: { keepOutbox: boolean }): Promise<void> {
-    if (get().accounts.some(isAccount(session))) {
+    if (get().accounts.some(isLogin(session))) {
       const text = `${session.me} er logget ut. Logg inn igjen for å bruke kontoen.`
       notices.getState().show({ key: endedKey(session), text, tone: 'error', retrying: false }, 0)
     }
-    return remove(session, { keepOutbox })
+    return remove(isLogin(session), { keepOutbox })
   }
 
-  /** The account that was asked about gets its new login, wherever it stands by now. */
+  /** The login that was asked about gets its new cookie, wherever its account stands by now. */
   const keepRepaired = (session: Session, login: Pick<Session, 'cookie' | 'handoff'>) =>
     inOrder(async () => {
-      if (!get().accounts.some(isAccount(session))) return
-      const accounts = get().accounts.map(one => (isAccount(session)(one) ? { ...one, ...login } : one))
+      if (!get().accounts.some(isLogin(session))) return
+      const accounts = get().accounts.map(one => (isLogin(session)(one) ? { ...one, ...login } : one))
       const active = get().session
-      const repaired = active && isAccount(session)(active) ? { ...active, ...login } : active
+      const repaired = active && isLogin(session)(active) ? { ...active, ...login } : active
       if (repaired !== active) get().client.setSession({ ...repaired!, company: get().company })
       set({ accounts, session: repaired })
       await save(accounts, get().activeAccount)
@@ -332,6 +333,9 @@ const emptyAccount = {
 
 const isAccount = (account: Session) => (other: Session) =>
   other.baseUrl === account.baseUrl && other.me === account.me
+
+/** Who signs in again while the server is asked about a login has a newer one, which the answer says nothing about. */
+const isLogin = (login: Session) => (other: Session) => isAccount(login)(other) && other.createdAt === login.createdAt
 
 const endedKey = (session: Session) => `signed-out:${accountId(session)}`
 

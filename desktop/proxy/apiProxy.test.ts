@@ -170,13 +170,17 @@ test.each([
   expect((await world.signInJar.cookies.get({})).map(({ value }) => value)).toEqual([cookie])
 })
 
-test('a refresh that is answered after the sign-out brings nobody back', async () => {
+test.each([
+  ['the sign-out brings nobody back', null, 401, []],
+  ['a newer sign-in leaves its cookie', normalizeSession({ ...kari, createdAt: 'later' }), 200, ['newer']],
+])('a refresh that is answered after %s', async (_, session, status, cookies) => {
   const jar = world.jars.account(world.state.session!.accounts[0]!)
-  serve = () => {
-    world.state.session = null
+  serve = async () => {
+    world.state.session = session
+    if (session) await jar.cookies.set({ url: stage, name: TOKEN, value: 'newer' })
     return Response.json({ token: 'new', cookieName: TOKEN })
   }
   const headers = { 'x-zelto-account': accountId(kari) }
-  expect((await world.call('/api/app-login/refresh', { method: 'POST', headers })).status).toBe(401)
-  expect(await jar.cookies.get({})).toEqual([])
+  expect((await world.call('/api/app-login/refresh', { method: 'POST', headers })).status).toBe(status)
+  expect((await jar.cookies.get({})).map(({ value }) => value)).toEqual(cookies)
 })

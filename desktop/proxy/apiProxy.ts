@@ -1,6 +1,7 @@
 /** Carries a page's call to the server, on the cookie jar of the account that it names. */
 import { accountId } from '../../common/account.ts'
 import { APP_ORIGIN, FORWARDED_LOCATION, LENT_FILE, SERVER_UNREACHABLE } from '../../common/bridge.ts'
+import type { SavedAccount } from '../../common/records.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import { holdsSession, removeSessionCookies, storeSessionCookie } from '../accounts/cookieJars.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
@@ -35,10 +36,16 @@ export function createApiProxy(options: {
   const { fetchUpstream, lentFiles, devServer, log } = options
   const { jars, state } = options.accounts
 
-  /** The jar that the call runs on; null when it names an account that is not signed in on this environment. */
-  function jarFor(named: string | null, baseUrl: string): PlatformSession | null {
-    if (named === null) return jars.signIn(baseUrl)
-    const account = state.session?.accounts.find(saved => accountId(saved) === named && saved.baseUrl === baseUrl)
+  /** The account that the call names, if it is signed in on this environment. */
+  function accountOf({ headers }: Request, baseUrl: string): SavedAccount | undefined {
+    const named = headers.get('x-zelto-account')
+    return state.session?.accounts.find(saved => accountId(saved) === named && saved.baseUrl === baseUrl)
+  }
+
+  /** The jar that the call runs on; null when it names an account that is not signed in. */
+  function jarFor(request: Request, baseUrl: string): PlatformSession | null {
+    if (!request.headers.has('x-zelto-account')) return jars.signIn(baseUrl)
+    const account = accountOf(request, baseUrl)
     return account ? jars.account(account) : null
   }
 
@@ -57,11 +64,14 @@ export function createApiProxy(options: {
     }
     const signsIn =
       request.method === 'POST' && pathname.startsWith('/api/auth/callback/') && !request.headers.has('x-zelto-account')
+    const login = accountOf(request, baseUrl)?.createdAt
     const answer = await (signsIn ? signIn(jar, url, init, baseUrl) : fetchUpstream(jar, url, init))
     if (pathname !== '/api/app-login/refresh' || !answer.ok) return answer
     // Who has signed out meanwhile must not be signed in again by a late answer.
-    const isSignedIn = jarFor(request.headers.get('x-zelto-account'), baseUrl) !== null
-    return isSignedIn ? keepRefreshedCookie(answer, jar, baseUrl) : unregistered()
+    if (!jarFor(request, baseUrl)) return unregistered()
+    // And who has signed in again keeps the newer login.
+    if (accountOf(request, baseUrl)?.createdAt !== login) return Response.json({ alive: true })
+    return keepRefreshedCookie(answer, jar, baseUrl)
   }
 
   async function signIn(jar: PlatformSession, url: string, init: UpstreamInit, baseUrl: string): Promise<Response> {
@@ -83,7 +93,7 @@ export function createApiProxy(options: {
     const isForeign = origin !== null && origin !== APP_ORIGIN && origin !== devServer
     // Nor may it by sending itself to an address of the API: that request comes without an origin too.
     if (isForeign || opensDocument(request.headers)) return new Response('Forbidden', { status: 403 })
-    const jar = jarFor(request.headers.get('x-zelto-account'), target.baseUrl)
+    const jar = jarFor(request, target.baseUrl)
     let answer: Response
     if (!jar) {
       answer = unregistered()
