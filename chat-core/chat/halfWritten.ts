@@ -10,6 +10,8 @@ import type { ChatStore } from './state.ts'
 const KEEP_PAUSE_MS = 200
 /** Keeping a long text, such as an answer above a quoted mail, takes no more than this share of the time. */
 const LARGEST_SHARE = 0.01
+/** One slow moment of the machine says little about the text. */
+const LONGEST_PAUSE_MS = 3000
 
 type HalfWritten<Text> = {
   /** Names the feature in the database. */
@@ -50,7 +52,7 @@ export function keepHalfWritten<Text>(
       const database = cache.chatCacheFor(session)
       void (text === null ? database?.remove(key) : database?.set(key, text))
     }
-    pause = Math.max(KEEP_PAUSE_MS, (performance.now() - began) / LARGEST_SHARE)
+    pause = Math.min(LONGEST_PAUSE_MS, Math.max(KEEP_PAUSE_MS, (performance.now() - began) / LARGEST_SHARE))
   }
   function keepSoon(): void {
     if (isWaiting) return
