@@ -63,9 +63,7 @@ export function createList(world: MailWorld): ListActions & { stop(): void } {
       error: null,
       refreshedAt: clock.now(),
     })
-    // What a search has found must not pose as the folder next time.
-    if (searchOf(get())) return
-    void cache.saveMailPage(chat().session, placeOf(get()), { status, threads, savedAt: clock.now() })
+    keepPage(world, get())
   }
 
   return {
@@ -129,6 +127,14 @@ export function createList(world: MailWorld): ListActions & { stop(): void } {
       await refresh()
     },
   }
+}
+
+/** Keeps the first page of a list for the next time that its folder opens. */
+export function keepPage({ cache, chat, clock }: MailWorld, list: MailData): void {
+  // What a search has found must not pose as the folder next time.
+  if (searchOf(list)) return
+  const { status, threads } = list
+  void cache.saveMailPage(chat().session, placeOf(list), { status, threads: threads.slice(0, mailPageSize), savedAt: clock.now() })
 }
 
 /** Shorter texts search for nothing. */

@@ -99,6 +99,27 @@ test('an answer from before a change brings nothing back, and rows return only t
   expect(subjects(mail)).not.toContain(MILL)
 })
 
+test('what was archived stays away while the server is slow, and what was taken back is there', async () => {
+  const { mail, wire } = await openMail()
+  await mail.getState().refresh()
+  /** What shows before the server has answered. */
+  async function shownAtOnce(ask: () => Promise<void>) {
+    const answer = await wire.hold('/inbox/status', ask)
+    const shown = subjects(mail)
+    await answer()
+    return shown
+  }
+  await mail.getState().act([findThread(mail, 'rugmel')], 'archive')
+  await mail.getState().setFolder('sent')
+  expect(await shownAtOnce(() => mail.getState().setFolder('inbox'))).toEqual([HOTEL])
+  await mail.getState().act(mail.getState().threads, 'archive')
+  const { undo } = mail.getState().notice!
+  expect(await shownAtOnce(() => mail.getState().refresh())).toEqual([])
+  await mail.getState().setFolder('sent')
+  await undo!()
+  expect(await shownAtOnce(() => mail.getState().setFolder('inbox'))).toEqual([HOTEL])
+})
+
 test('when the chosen mailbox is gone, the mail of all of them shows', async () => {
   const { mail } = await openMail()
   await mail.getState().selectAccount('borte')

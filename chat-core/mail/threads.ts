@@ -4,7 +4,7 @@ import {
 import { keepSame } from '../values.ts'
 import { inverseAction, leavesFolder, mailActionNotice, threadAfter, unreadChange } from './actions.ts'
 import { isUnreadMessage } from './folding.ts'
-import { listOf } from './list.ts'
+import { keepPage, listOf } from './list.ts'
 import type { MailData, ThreadActions } from './state.ts'
 import { callerOf, type MailWorld } from './world.ts'
 
@@ -52,9 +52,10 @@ export function createThreads(world: MailWorld): ThreadActions {
 
     async act(threads, action) {
       if (threads.length === 0) return
-      const { activeThread, folder, messages, threads: before } = get()
+      const shown = get()
+      const { activeThread, folder, messages, threads: before } = shown
       const { client, isCurrent } = callerOf(world)
-      const list = listOf(get())
+      const list = listOf(shown)
       const ids = new Set(threads.map(thread => thread.thread_id))
       const rows = threads.map(listed)
       const places = before.flatMap((thread, at) => (ids.has(thread.thread_id) ? [{ thread, at }] : []))
@@ -65,6 +66,8 @@ export function createThreads(world: MailWorld): ThreadActions {
       const leaves = leavesFolder(action, folder)
       const changeOf = (some: readonly MailThread[]) => unreadChange(some, action, folder)
       const isActive = activeThread !== null && ids.has(activeThread.thread_id)
+      // A list without them may still be on its way.
+      const keep = (page: MailData) => places.length > 0 && keepPage(world, page)
 
       async function tell(what: MailAction): Promise<void> {
         const isDone = await world.changes().send(() => sendMailAction(client, what, emailIds))
@@ -77,6 +80,7 @@ export function createThreads(world: MailWorld): ThreadActions {
         set({ ...counted(get(), rows, some => -changeOf(some)), notice: null })
         if (!leaves) set({ threads: changed(threads, inverseAction[action]) })
         else if (listOf(get()) === list) set({ threads: putBack(get().threads, places) })
+        keep(shown)
         const told = tell(inverseAction[action])
         // The list that is shown by now may have them, too, as the bin has what was deleted.
         if (listOf(get()) !== list) await get().refresh()
@@ -93,6 +97,7 @@ export function createThreads(world: MailWorld): ThreadActions {
         ...counted(get(), rows, changeOf),
         ...(message && { notice: { message, undo } }),
       })
+      keep(get())
       await tell(action)
     },
 
