@@ -10,11 +10,13 @@ import type { AssistantStore } from './state.ts'
 const HANNE = 'hanne.dahl@solbakken.example'
 
 let workspace: Workspace
+let wire: ReturnType<typeof createWire>
 let chat: ChatStore
 let nuvra: AssistantStore
 beforeEach(async () => {
   workspace = createWorkspace()
-  chat = await signIn(workspace, INGRID)
+  wire = createWire(workspace, INGRID)
+  chat = await signIn(workspace, INGRID, { fetch: wire.fetch })
   nuvra = createAssistantStore(chat)
   await chat.getState().selectCompany('solbakken')
 })
@@ -161,9 +163,12 @@ test('what could not be saved is shown again, and saved after the next one', asy
   expect(state().error).toBe('Samtalen kunne ikke lagres. Historikken er fortsatt her.')
   const { id } = state().active!
   state().startNew()
-  await state().send('B')
-  expect(state().conversations.map(row => row.title).slice(0, 2)).toEqual(['B', 'A'])
+  // The list is read before the second try, and its answer comes after it.
+  workspace.faults.add({ path: id, method: 'PUT', delay: 50, times: 1 })
+  const letGo = await wire.hold('/assistant/conversations', () => state().send('B'))
   await expect.poll(() => stored(id).catch(() => [])).toHaveLength(2)
+  await letGo()
+  expect(state().conversations.map(row => row.title).slice(0, 2)).toEqual(['B', 'A'])
   await state().open(id)
   expect(texts()[0]).toBe('A')
 })
@@ -242,7 +247,18 @@ test('what is said in a call is taken up once, and what is deleted stays away', 
   await state().remove(id)
   expect(state().active).toBeNull()
   await state().refresh()
-  expect(state().conversations.some(row => row.id === id)).toBe(false)
+  const isListed = (one: string) => state().conversations.some(row => row.id === one)
+  expect([isListed(id), isListed('eksempel-purring')]).toEqual([false, true])
+
+  const letGo = await wire.hold('/assistant/conversations', () => state().refresh())
+  await state().remove('eksempel-purring')
+  await letGo()
+  expect(isListed('eksempel-purring')).toBe(false)
+  workspace.faults.add({ path: 'eksempel-julebakst', method: 'DELETE', delay: 50 })
+  const removed = state().remove('eksempel-julebakst')
+  await state().refresh()
+  await removed
+  expect(isListed('eksempel-julebakst')).toBe(false)
 })
 
 test('without a company a question goes back into the field', async () => {

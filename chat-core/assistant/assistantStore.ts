@@ -1,7 +1,5 @@
 import { createStore } from 'zustand/vanilla'
-import {
-  deleteAssistantConversation, getAssistantConversation, listAssistantConversations, type AssistantMessage,
-} from '../api/assistant.ts'
+import { getAssistantConversation, listAssistantConversations, type AssistantMessage } from '../api/assistant.ts'
 import { onCompanyChange } from '../chat/accountChange.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -72,12 +70,13 @@ function createConversations({ getState: get, setState: set }: AssistantStore, d
       if (get().listed && place.client.gate.isRateLimited()) return
       set({ loading: true })
       await lists.run(`${place.account}|${place.company}`, async () => {
+        const asked = desk.askForList()
         const rows = await listAssistantConversations(place.client, place.company).catch(() => null)
         if (desk.here !== place) return
         const { active, conversations, error, listed } = get()
         if (!rows) return set({ loading: false, ...(!listed && !active && { error: listFailed }) })
         set({
-          conversations: keepSame(conversations, desk.withKept(rows)),
+          conversations: keepSame(conversations, desk.updated(rows, asked)),
           listed: true,
           loading: false,
           error: error === listFailed ? null : error,
@@ -127,14 +126,14 @@ function createConversations({ getState: get, setState: set }: AssistantStore, d
     close: () => desk.turnTo(null),
 
     async remove(id) {
-      const { client, company, threads } = desk.here
-      const thread = threads.get(id)
+      const { here } = desk
+      const thread = here.threads.get(id)
       if (thread && thread === desk.open) desk.turnTo(null)
       // What still runs in it must not save it again.
       if (thread) thread.history = 'failed'
-      threads.delete(id)
+      here.threads.delete(id)
       set({ conversations: get().conversations.filter(row => row.id !== id) })
-      await desk.afterSaves(() => deleteAssistantConversation(client, company, id))
+      await desk.erase(here, id)
     },
 
     appendVoice(lines) {

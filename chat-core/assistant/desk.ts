@@ -3,7 +3,9 @@
  * and what the server hasn't got yet.
  */
 import { accountId } from '../../common/account.ts'
-import { saveAssistantConversation, type AssistantConversation, type AssistantMessage } from '../api/assistant.ts'
+import {
+  deleteAssistantConversation, saveAssistantConversation, type AssistantConversation, type AssistantMessage,
+} from '../api/assistant.ts'
 import type { ApiClient } from '../api/client.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { nothingOpen, type AssistantStore, type History, type NuvraCall } from './state.ts'
@@ -16,6 +18,8 @@ export type Place = {
   /** Half-written questions, by conversation; under '' the one for a new conversation. */
   drafts: Map<string, string>
   threads: Map<string, Thread>
+  /** What was saved, or deleted (null), by conversation; and the last of our lists that may not know it. */
+  changes: Map<string, { row: AssistantConversation | null; list: number }>
 }
 
 /** The half-written questions of one account, by company and conversation. */
@@ -49,6 +53,8 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
   /** The conversation on the screen. */
   let open: Thread | null = null
   let saves: Promise<unknown> = Promise.resolve()
+  /** How many lists have been asked for. */
+  let lists = 0
   let call: NuvraCall | null = null
 
   return {
@@ -64,7 +70,8 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     joinCall(next: NuvraCall) {
       call = next
     },
-    settle, stop, turnTo, threadOf, change, changeMessage, work, save, withKept, setDraft,
+    settle, stop, turnTo, threadOf, change, changeMessage, work, save, updated, setDraft,
+    askForList: () => ++lists,
     halfWritten(account: string): KeptQuestions | null {
       const begun = [...places.values()].filter(place => place.account === account && place.company)
         .map(({ company, drafts }) => [company, Object.fromEntries([...drafts].filter(([, text]) => text.trim()))] as const)
@@ -78,10 +85,12 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
       takeEarlier(here)
       if (!get().draft) set({ draft: here.drafts.get(draftKey()) ?? '' })
     },
-    /** Runs the task once all saves so far have come to an end. */
-    async afterSaves(task: () => Promise<void>) {
-      saves = saves.then(task).catch(() => undefined)
+    /** Deletes it on the server once all saves so far have come to an end. */
+    async erase({ changes, client, company }: Place, id: string) {
+      changes.set(id, { row: null, list: Infinity })
+      saves = saves.then(() => deleteAssistantConversation(client, company, id)).catch(() => undefined)
       await saves
+      changes.set(id, { row: null, list: lists })
     },
   }
 
@@ -91,7 +100,8 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     const company = session ? wanted : ''
     const key = `${account}|${company}`
     const nameless = places.get(`${account}|`)
-    const place = places.get(key) ?? nameless ?? { account, company, client, drafts: new Map(), threads: new Map() }
+    const place = places.get(key) ?? nameless
+      ?? { account, company, client, drafts: new Map(), threads: new Map(), changes: new Map() }
     if (place === nameless) {
       // What was begun before a company was known goes on in the first one.
       place.company = company
@@ -207,7 +217,7 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
   }
 
   async function put(thread: Thread, conversation: AssistantConversation): Promise<void> {
-    const { account, client, company, threads } = thread.place
+    const { account, changes, client, company, threads } = thread.place
     // It was deleted meanwhile.
     if (threads.get(conversation.id) !== thread) return
     thread.saveFailed = false
@@ -220,6 +230,7 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     }
     if (thread === open && get().error === saveFailed) set({ error: null })
     if (thread.unsaved === conversation) thread.unsaved = null
+    if (threads.get(conversation.id) === thread) changes.set(conversation.id, { row: rowOf(conversation), list: lists })
     tidy(thread)
     // The server answers again: now for those that it hasn't got. Nobody waits for them.
     for (const place of places.values()) if (place.account === account) place.threads.forEach(saveAgain)
@@ -232,11 +243,17 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     saves = saves.then(() => put(thread, unsaved))
   }
 
+  /** A list of the server, with what was saved here since it was asked for, and without what was deleted. */
+  function updated(rows: readonly AssistantConversation[], asked: number): AssistantConversation[] {
+    const newer = new Map([...here.changes].filter(([, { list }]) => list >= asked))
+    return withKept([...[...newer.values()].flatMap(({ row }) => row ?? []), ...rows.filter(({ id }) => !newer.has(id))])
+  }
+
   /** A list of the server, with what only this page has yet. */
   function withKept(rows: readonly AssistantConversation[]): AssistantConversation[] {
     const kept = [...here.threads.values()]
       .filter(thread => thread.unsaved ?? (thread.jobs > 0 && isKeptHere(thread)))
-      .map(({ conversation }) => ({ ...conversation, messages: [] }))
+      .map(({ conversation }) => rowOf(conversation))
     const ids = new Set(kept.map(({ id }) => id))
     return [...kept, ...rows.filter(({ id }) => !ids.has(id))].sort((a, b) => b.updatedAt - a.updatedAt)
   }
@@ -251,6 +268,9 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     return open && (open.history !== 'here' || open.conversation.messages.length > 0) ? open.conversation.id : ''
   }
 }
+
+/** As it stands in lists. */
+const rowOf = (conversation: AssistantConversation): AssistantConversation => ({ ...conversation, messages: [] })
 
 const accountOf = (key: string) => key.slice(0, key.lastIndexOf('|'))
 

@@ -209,6 +209,20 @@ test.each([
   await listens()
 })
 
+test('without the uplink, sound arrives in the order in which it was said, also when the line is slow', async () => {
+  const { core, faults } = office.workspace
+  let heard = ''
+  core.speech = { ...core.speech, hear: () => pcm => void (heard += pcm.toString()) }
+  core.voiceTrial.abilities.streaming_uplink = false
+  await call()
+  faults.add({ path: '/voice/audio', delay: 50, times: 1 })
+  const words = ['Hva', ' er', ' nytt', ' hos Jonas?']
+  for (const word of words) microphone.say(btoa(word))
+  await eventually(() => expect(heard).toBe(words.join('')))
+  // What had to wait is not late one piece after the other.
+  expect(wire.count('/voice/audio')).toBe(2)
+})
+
 test('whatever ends a call frees the microphone, keeps the words and says why', async () => {
   office.workspace.core.voiceTrial.abilities.assistant_context = false
   await state().start()

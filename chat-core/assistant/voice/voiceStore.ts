@@ -5,6 +5,7 @@ import {
 import { onAccountChange } from '../../chat/accountChange.ts'
 import type { ChatStore } from '../../chat/state.ts'
 import { systemClock, type Clock } from '../../clock.ts'
+import { SingleFlight } from '../../flights.ts'
 import type { NoticeStore } from '../../notices/notices.ts'
 import type { AssistantContext } from '../context.ts'
 import { hasText } from '../messages.ts'
@@ -162,8 +163,17 @@ export function createVoiceStore(
       mine.uplink?.close()
       mine.uplink = null
     }
-    const post = (pcm: string) =>
-      void postVoiceAudio(mine.client, mine.id, pcm).catch(() => end(mine, voiceTexts.audioFailed))
+    // The server hears what comes in the order in which it comes. What has to wait goes as one piece, so that it doesn't lag.
+    const posts = new SingleFlight()
+    let waiting = ''
+    const post = (pcm: string) => {
+      waiting += atob(pcm)
+      posts.run('', async () => {
+        const sound = btoa(waiting)
+        waiting = ''
+        if (isOn(mine)) await postVoiceAudio(mine.client, mine.id, sound)
+      }).catch(() => end(mine, voiceTexts.audioFailed))
+    }
     await engine.start({
       inputRate,
       outputRate,
