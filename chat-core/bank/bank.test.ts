@@ -121,6 +121,21 @@ test('an approval that still looks for the one before is never sent by another a
   expect(bank()).toMatchObject({ paymentId: null, approving: null, notice: null })
 })
 
+test('an approval is not sent again while its answer is on its way, though the account was left and opened again', async () => {
+  const { bank, chat, sent, wire } = await openBank()
+  const session = chat.getState().session!
+  await bank().openPayment('kaffe', { company: 'solbakken' })
+  const answer = await wire.hold('/approve', () => bank().approve('kaffe'))
+  await chat.getState().adoptSession({ ...session, me: JONAS })
+  await chat.getState().adoptSession(session)
+  await bank().openPayment('kaffe', { company: 'solbakken' })
+  const again = bank().approve('kaffe')
+  await answer()
+  await again
+  expect(sent).toHaveLength(1)
+  expect(bank()).toMatchObject({ approving: null, approval: { status: 'Venter på signering' }, notice: { text: SENT } })
+})
+
 test('one approval at a time, and its result finds the person', async () => {
   const { bank, chat, sent, told } = await openBank()
   await bank().openPayment('kaffe', { company: 'solbakken' })

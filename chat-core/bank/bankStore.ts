@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { accountId } from '../../common/account.ts'
 import {
   fetchBankStatus, fetchPayment, getAccountEntries, getBankSummary, getPaymentApproval, type BankEntry, type BankSummary,
   type Payment, type PaymentApproval,
@@ -73,6 +74,8 @@ type World = { notices: NoticeStore; clock?: Clock }
 export function createBankStore(chat: ChatStore, { notices, clock = systemClock }: World): BankStore {
   const client = () => chat.getState().client
   const orders = createOrders(chat, clock)
+  /** By account, company and payment. An account may be left and opened again before the bank has answered it. */
+  const underWay = new Map<string, Promise<Outcome>>()
   const turns = { summary: 0, entries: 0, payment: 0, approval: 0 }
 
   /** Answers a test for after the wait: is this still the latest load of its kind, and for the open account? */
@@ -195,9 +198,15 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
         if (!company || !paymentId || approving) return
         const isSameAccount = sameAccount(chat.getState)
         set({ approving: { company, paymentId, name: nameOf(payment) }, notice: null })
-        const outcome = await orders.send({ company, paymentId, seen: payment ?? {} }, notice => {
+        const { session } = chat.getState()
+        const key = JSON.stringify([session && accountId(session), company, paymentId])
+        const showDoubt = (notice: BankNotice) => {
           if (isSameAccount() && get().paymentId === paymentId && get().company === company) set({ notice })
-        })
+        }
+        const order = underWay.get(key)
+          ?? orders.send({ company, paymentId, seen: payment ?? {} }, showDoubt).finally(() => underWay.delete(key))
+        underWay.set(key, order)
+        const outcome = await order
         if (!isSameAccount()) return
         set({ approving: null })
         tell(company, paymentId, payment, outcome)
