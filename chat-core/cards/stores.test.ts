@@ -84,6 +84,16 @@ test('a reply that may not be sent stays as it was written', async () => {
   })
   await chat.getState().openConversation(chat.getState().conversations[0]!.conversation_id)
   expect(card().edited).toBe('Hei! Vi kommer i dag.')
+
+  // Another account opens before the server has refused it.
+  const deciding = decide(...PARCEL, { kind: 'edit' })
+  const session = chat.getState().session!
+  await chat.getState().adoptSession({ ...session, me: INGRID })
+  await deciding
+  expect(cards.getState().approvals).toEqual({})
+  await chat.getState().adoptSession(session)
+  await loadApproval(...PARCEL)
+  expect(card()).toEqual({ edited: 'Hei! Vi kommer i dag.', approval: expect.objectContaining({ status: 'pending' }) })
 })
 
 test('whoever decides second is told so, and what is known stays when the network fails', async () => {

@@ -30,7 +30,8 @@ describe('uploads', () => {
     office.workspace.faults.add({ path: '/workbench', delay: 40 })
     const { chat, get, shown } = await open('fjordfrakt')
     expect(chat.getState().company).toBe('solbakken')
-    await get().upload([file('diesel.pdf')])
+    // Somebody looks at another section meanwhile, and comes back.
+    await Promise.all([get().upload([file('diesel.pdf')]), get().show('fjordfrakt')])
     await shown
     expect(await namesIn('fjordfrakt')).toEqual(['diesel.pdf'])
     expect(get().uploadMessage).toBe('1 av 1 dokumenter lastet opp. Dokumentene leses automatisk i bakgrunnen.')
@@ -123,6 +124,16 @@ describe('the open document', () => {
     await answer()
     expect([get().busy, get().notice]).toEqual([null, null])
     expect(notices()).toEqual([`${first!.supplier_name}: Gjennomgangen er registrert med deg som ansvarlig.`])
+
+    // A note that isn't taken waits at its own document.
+    get().write('Feil leverandør')
+    office.workspace.faults.add({ path: '/api/commands', status: 403, times: 1 })
+    const refuse = await wire.hold('/api/commands', () => get().act('mark_reviewed'))
+    await get().open(first!.document_id)
+    await refuse()
+    expect(get().note).toBe('')
+    await get().open(second!.document_id)
+    expect(get().note).toBe('Feil leverandør')
   })
 })
 

@@ -90,6 +90,8 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
   let opened: object | null = null
   let reading: object | null = null
   let batch: object | null = null
+  /** Notes that the server didn't take, of documents that were closed by then. They wait there. */
+  const returned = new Map<string, string>()
   const client = () => chat.getState().client
 
   const store = createStore<DocumentInboxState>()((set, get) => {
@@ -132,12 +134,12 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
       busy: null,
 
       async show(company) {
-        const isSame = company === get().company && get().countsKnown
-        if (!isSame) {
+        // Files may be on their way to this company before its list has come.
+        if (company !== get().company) {
           listing = opened = reading = batch = null
           set({ ...nothing, company })
         }
-        await get().refresh({ quiet: isSame })
+        await get().refresh({ quiet: get().countsKnown })
         if (get().company === company && !get().address) await loadAddress()
       },
 
@@ -179,7 +181,9 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
         if (quiet) set({ openId: id, detailError: null })
         else {
           reading = null
-          set({ openId: id, detail: null, detailError: null, detailLoading: true, note: '', notice: null, ...noHistory })
+          const note = returned.get(id) ?? ''
+          returned.delete(id)
+          set({ openId: id, detail: null, detailError: null, detailLoading: true, note, notice: null, ...noHistory })
         }
         try {
           const detail = await fetchInboxDocument(client(), company, id)
@@ -213,7 +217,10 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           notices.getState().show({ key: `document:${document.document_id}`, text, tone: notice.tone, retrying: false }, 10_000)
         }
         /** Whoever has begun a new one by then keeps that. */
-        const giveNoteBack = () => isOpen() && set(state => ({ note: state.note || note }))
+        const giveNoteBack = () => {
+          if (isOpen()) set(state => ({ note: state.note || note }))
+          else if (note) returned.set(document.document_id, note)
+        }
         set({ busy: action, notice: null, ...(note && { note: '' }) })
         let status: string
         try {
@@ -291,6 +298,7 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
 
   onAccountChange(chat, () => {
     listing = opened = reading = batch = null
+    returned.clear()
     store.setState({ ...nothing, busy: null })
   })
   return store
