@@ -5,7 +5,7 @@ import { driveRoleLabel } from '../../../chat-core/drive/spaces.ts'
 import { formatDayLabel } from '../../../chat-core/text/dates.ts'
 import { initialsFor } from '../../../chat-core/text/names.ts'
 import { ErrorLine, IconButton, PillButton, SectionHeader, Text, useFocusKept } from '../../kit/index.ts'
-import { useStores } from '../../stores.tsx'
+import { useDrive, useStores } from '../../stores.tsx'
 import styles from './inspector.module.css'
 import type { RunFileVerb } from './useFileVerb.ts'
 
@@ -14,7 +14,11 @@ export function AccessSection({ file, runVerb }: { file: DriveFile; runVerb: Run
   const { driveGrants } = useStores()
   const { targetId, grants, loading, error, isUnknown, busy, load, remove } = useStore(driveGrants)
   const { file_id: fileId, revision } = file
-  useEffect(() => void load(fileId), [load, fileId, revision])
+  // While an open document lies over the list, access is shown and given for that one.
+  const isCovered = useDrive(state => state.activeId !== null)
+  useEffect(() => {
+    if (!isCovered) void load(fileId)
+  }, [load, fileId, revision, isCovered])
   const section = useRef<HTMLElement>(null)
   useFocusKept(section)
   const isHere = targetId === fileId
