@@ -58,8 +58,8 @@ export function createDriveCommentsStore(
   { driveSupport, clock = systemClock, ...lists }: CommentsWorld,
 ): DriveCommentsStore {
   let probedAt = -Infinity
-  /** The post that the screen waits for. */
-  let posted = 0
+  /** Documents with a comment on its way. Whoever comes back to one must not post it again. */
+  let underway = new Set<string>()
 
   const store = createStore<DriveCommentsState>()((set, get) => {
     /** Answers a test for after a wait: are the comments still those of the same document? */
@@ -83,8 +83,7 @@ export function createDriveCommentsStore(
       },
 
       async load(fileId) {
-        posted += 1
-        set({ ...nothing, fileId, loading: true })
+        set({ ...nothing, fileId, loading: true, posting: underway.has(fileId) })
         const isWanted = sameFile()
         const settled = { loading: false, loaded: true }
         try {
@@ -122,10 +121,11 @@ export function createDriveCommentsStore(
         if (!fileId || !body || posting) return false
         const isSameAccount = sameAccount(chat.getState)
         const isWanted = sameFile()
-        const own = ++posted
+        const posts = underway.add(fileId)
         set({ posting: true, error: null })
         const settle = () => {
-          if (own === posted && isSameAccount()) set({ posting: false })
+          posts.delete(fileId)
+          if (isWanted()) set({ posting: false })
         }
         try {
           const { client } = chat.getState()
@@ -204,6 +204,7 @@ export function createDriveCommentsStore(
   })
   onAccountChange(chat, () => {
     probedAt = -Infinity
+    underway = new Set()
     store.setState({ ...nothing, drafts: {} })
   })
   return store

@@ -86,14 +86,19 @@ test('comments come once each, whatever is written in between, and leave the doc
   expect(await post('123')).toBe(true)
   expect([numbers().at(-1), comments.getState().error]).toEqual([123, null])
 
-  // Another document is open by the time a slow post ends.
-  office.workspace.faults.add({ path: `${file.file_id}/comments`, method: 'POST', delay: 30, times: 1 })
+  // Another document is open by the time a slow post ends. Whoever looks back meanwhile can't post it twice.
   const { write } = comments.getState()
   write(file.file_id, '124')
-  const slow = post('124')
+  let slow = Promise.resolve(false)
+  const arrive = await ingrid.wire.hold('/comments', () => (slow = post('124')))
   await load('leieavtale')
   write('leieavtale', 'Halv')
   expect(comments.getState().posting).toBe(false)
+  await load(file.file_id)
+  expect(comments.getState().posting).toBe(true)
+  expect(await post('124')).toBe(false)
+  await load('leieavtale')
+  await arrive()
   expect(await slow).toBe(true)
   expect(comments.getState().comments.map(({ mine }) => mine)).toEqual([false, true, false])
   // What isn't posted yet waits for its document.

@@ -67,6 +67,18 @@ test('what was trashed comes back with one press, also in a list across rooms', 
   await eventually(() => expect(listed()).toEqual(expect.arrayContaining(['en', 'to', 'tre'])))
 })
 
+test('whoever gives a document a new name while others go to the trash keeps the field', async () => {
+  const { add, drive, driveSelection, ids, wire, workspace } = await openWorkspace()
+  for (const title of ['en', 'to']) await add(title)
+  await drive.getState().refresh()
+  const [first, second] = ids()
+  const arrive = await wire.hold('/trash', () => workspace.getState().runFileVerb('trash', [first!], surface))
+  await workspace.getState().runFileVerb('rename', [second!], surface)
+  await arrive()
+  expect(ids()).toEqual([second])
+  expect(driveSelection.getState()).toMatchObject({ selected: [second], renaming: { id: second } })
+})
+
 test('a document that can\'t be saved to disk says why', async () => {
   const { add, drive, ids, notice, workspace } = await openWorkspace()
   await add('Lønnsliste')

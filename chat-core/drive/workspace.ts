@@ -100,7 +100,10 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
       const leaving = new Set(fileIds)
       const before = order[order.findIndex(id => leaving.has(id)) - 1] ?? null
       return () => {
-        driveSelection.getState().clear()
+        const { clear, renaming, selected } = driveSelection.getState()
+        // The person has gone on to others, and may be typing a new name there.
+        if (renaming || selected.some(id => !leaving.has(id))) return
+        clear()
         driveSelection.setState({ anchor: before })
       }
     }
