@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { accountId } from '../../common/account.ts'
 import { generateArtifactPage, loadArtifactAiMeta, type PageProposal, type PageWriters } from '../api/artifacts.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
@@ -8,7 +9,7 @@ import type { ArtifactDocument } from './document/types.ts'
 import { drawPage as drawHere } from './drawing.ts'
 import { failureText } from './failures.ts'
 import type { ArtifactLibraryFolder } from './library/walk.ts'
-import { createPageSaving, type SavingWorld } from './pageSaving.ts'
+import { createPageSaving, type PageSaving, type SavingWorld } from './pageSaving.ts'
 
 /** One proposal of the model. */
 export type GenerationRound = Pick<PageProposal, 'engine' | 'corrections'> & {
@@ -66,15 +67,15 @@ export function createArtifactGeneratorStore(
   world: Omit<SavingWorld, 'chat'>,
 ): ArtifactGeneratorStore {
   const { drawPage = drawHere } = world
-  const newSaving = () => createPageSaving({ ...world, chat })
-  let savePage = newSaving()
+  /** By account: one that opens again may have the page already, and gets no second one. */
+  const savings = new Map<string, PageSaving>()
   /** Counts what was thrown away, so that an answer to it changes nothing. */
   let discarded = 0
 
   const store = createStore<ArtifactGeneratorState>()((set, get) => {
     const reset = () => {
       discarded += 1
-      savePage = newSaving()
+      savings.clear()
       set(nothing)
     }
     return {
@@ -130,7 +131,11 @@ export function createArtifactGeneratorStore(
       async save(folder) {
         const { busy, rounds, saving } = get()
         const round = rounds.at(-1)
-        if (!round || busy || saving) return
+        const { session } = chat.getState()
+        if (!round || busy || saving || !session) return
+        const account = accountId(session)
+        const savePage = savings.get(account) ?? createPageSaving({ ...world, chat })
+        savings.set(account, savePage)
         const isSameAccount = sameAccount(chat.getState)
         set({ saving: true, saveError: null })
         try {
@@ -148,7 +153,6 @@ export function createArtifactGeneratorStore(
   // The proposals are the person's, whichever account they look at, and go when nobody is signed in any more.
   onAccountChange(chat, () => {
     if (!chat.getState().session) return store.getState().discard()
-    savePage = newSaving()
     store.setState({ isOpen: false, saving: false, saveError: null })
   })
   return store

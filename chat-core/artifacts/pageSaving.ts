@@ -84,9 +84,10 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
         if (isUnanswered(error)) unconfirmed = html
         throw error
       })
-      requireSameAccount()
+      // Noted whichever account is open by now: the text waits for its own, and what is written there follows this version.
       unconfirmed = null
       stored = { file: { ...before, ...after }, place: where }
+      requireSameAccount()
       if (stored.file.title === document.title) return
       try {
         const renamed = await updateDriveFile(client, after.file_id, { revision: after.revision, title: document.title })

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { getDriveFile, listVersions, updateDriveFile } from '../api/drive.ts'
-import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { createWire, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { createShellStore } from '../shell/shell.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -17,7 +17,8 @@ import { createArtifactWritingStore } from './writingStore.ts'
 const office = withWorkspace()
 
 async function openLibrary(email = INGRID) {
-  const chat = await office.signIn(email)
+  const wire = createWire(office.workspace, email)
+  const chat = await office.signIn(email, { fetch: wire.fetch })
   const cache = createChatCache(null)
   const artifacts = createArtifactsStore(chat, { cache })
   await artifacts.getState().refresh()
@@ -29,7 +30,7 @@ async function openLibrary(email = INGRID) {
     const { active, html } = artifacts.getState()
     writing.getState().begin(readArtifactDocument(html)!, { page: active! })
   }
-  return { artifacts, chat, client, edit, writing }
+  return { artifacts, chat, client, edit, wire, writing }
 }
 
 const cut = (path: string, times = 1) => office.workspace.faults.add({ path, method: 'POST', cut: true, times })
@@ -179,6 +180,21 @@ test('a half-written page waits for its account, and is gone once that has signe
   expect(writing.getState().document).toBeNull()
 })
 
+test('newer text follows a version that was saved while another account was open', async () => {
+  const { chat, client, edit, wire, writing } = await openLibrary()
+  const session = chat.getState().session!
+  await edit('artifact-plan')
+  writing.getState().write({ content: 'Først' })
+  const arrive = await wire.hold('/versions', () => writing.getState().save())
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  await arrive()
+  await chat.getState().adoptSession(session)
+  writing.getState().write({ content: 'Så' })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  expect((await getDriveFile(client, 'artifact-plan')).version_no).toBe(3)
+})
+
 test('folders are made where the rules allow, renamed, and pages move between them', async () => {
   const { artifacts, chat, client } = await openLibrary()
   const stores = { artifacts, chat }
@@ -209,7 +225,7 @@ test('folders are made where the rules allow, renamed, and pages move between th
 })
 
 test('a page is generated in rounds, and one page comes of them', async () => {
-  const { artifacts, chat } = await openLibrary()
+  const { artifacts, chat, wire } = await openLibrary()
   const generator = createArtifactGeneratorStore(chat, { artifacts })
   const { back, generate, open, save } = generator.getState()
   const subtitles = () => generator.getState().rounds.map(({ document }) => document.title)
@@ -254,6 +270,16 @@ test('a page is generated in rounds, and one page comes of them', async () => {
   open()
   generator.setState({ brief: 'Noe' })
   await generate()
+  const session = chat.getState().session!
+  const arrive = await wire.hold('/files', () => save(null))
   await chat.getState().adoptSession(sessionOf(JONAS))
   expect(generator.getState()).toMatchObject({ isOpen: false, rounds: [{ brief: 'Noe' }] })
+  await arrive()
+
+  // It had arrived, and doesn't become a second page.
+  await chat.getState().adoptSession(session)
+  await save(null)
+  expect(generator.getState()).toMatchObject({ rounds: [], saveError: null })
+  await artifacts.getState().refresh()
+  expect(artifacts.getState().items).toHaveLength(count + 2)
 })
