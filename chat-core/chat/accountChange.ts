@@ -1,6 +1,26 @@
 /** Whose data is on the screen: tests for after a wait, and calls when that changes. */
+import { accountId } from '../../common/account.ts'
+import type { Session } from '../api/types.ts'
 import type { ChatState, ChatStore } from './state.ts'
 import type { GetChat } from './world.ts'
+
+type AccountList = {
+  getState(): Pick<ChatState, 'accounts' | 'session' | 'switchAccount'>
+  subscribe(listener: () => void): () => void
+}
+
+/**
+ * Opens the account to which something belongs that the person chose. It doesn't wait for the account's lists: shown that
+ * late, what they chose would take them away from whatever they do by then.
+ */
+export function openAccount(chat: AccountList, { baseUrl, me }: Session): Promise<void> {
+  const isIt = (one: Session | null) => one !== null && accountId(one) === accountId({ baseUrl, me })
+  return new Promise((resolve, reject) => {
+    const unsubscribe = chat.subscribe(() => isIt(chat.getState().session) && resolve())
+    const { accounts, switchAccount } = chat.getState()
+    switchAccount(accounts.findIndex(isIt)).then(resolve, reject).finally(unsubscribe)
+  })
+}
 
 /** Answers a test for after a wait: is the account that was open now still open? */
 export function sameAccount(get: () => Pick<ChatState, 'adoption'>): () => boolean {

@@ -138,13 +138,15 @@ test('whoever is taken out of the open group is told so, once the server is sure
   jonas.getState().saveDraft(ref, 'Jeg tar med kake')
   office.workspace.faults.add({ path: `/conversations/${parseRef(ref).id}`, method: 'GET', status: 503 })
   await createConversationActions(ingrid).removeMember(ref, JONAS)
+  await jonas.getState().send('Jeg kommer i kveld')
   await jonas.getState().refreshConversations()
   await new Promise(done => setTimeout(done, 50))
   expect([rowOf(jonas, ref), jonas.getState().activeId]).toEqual([undefined, ref])
   office.workspace.faults.clear()
   await jonas.getState().refreshConversations()
   await eventually(() => expect(jonas.getState()).toMatchObject({ activeId: null, thread: null, error: null }))
-  expect(notices.getState().notices).toMatchObject([{ text: 'Du er ikke lenger med i samtalen.', unsent: 'Jeg tar med kake' }])
+  const unsent = 'Jeg kommer i kveld\nJeg tar med kake'
+  expect(notices.getState().notices).toMatchObject([{ text: 'Du er ikke lenger med i samtalen.', unsent }])
   // Whoever comes after them on this machine doesn't.
   await jonas.getState().signOut()
   expect(notices.getState().notices).toEqual([])

@@ -72,6 +72,9 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     unsaved.delete(ref)
     savedAt.set(ref, clock.now())
     if (!text.trim()) ours.delete(ref)
+    // From here on the next start has the draft from its row alone, and words written into an empty field would replace it.
+    const { companies, conversations: rows, session } = get()
+    void cache.saveSnapshot(session, companies, rows)
     keep()
   }
 

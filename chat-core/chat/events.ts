@@ -76,7 +76,8 @@ export function createEvents(
         if (ref) position = { ref, cursor }
       },
       onConversationEvent: event => {
-        waiting.push(event)
+        // It needn't name its conversation, and another one may open before this stream ends.
+        waiting.push(event.conversation_id || !ref ? event : { ...event, ...named(ref) })
         if (frame === null) takeWaiting()
       },
       onUserScope,
@@ -97,6 +98,11 @@ export function createEvents(
     clock.clearTimeout(frame)
     frame = null
     set({ connected: false })
+  }
+
+  const named = (ref: ConversationRef) => {
+    const { company, id } = parseRef(ref)
+    return { company, conversation_id: id }
   }
 
   const cursorFor = (ref: ConversationRef | null) => (ref && position?.ref === ref ? position.cursor : null)

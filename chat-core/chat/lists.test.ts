@@ -311,3 +311,24 @@ test('drafts that the server never got survive another account and a restart', a
     expect(await cache.loadDrafts(sessionOf(INGRID))).toMatchObject([{ conversationId: secret }])
   })
 })
+
+test('the next start knows before any answer what stands in a field, or that it was sent', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const wire = createWire(office.workspace, INGRID)
+  for (const [saves, text] of ['Hei, jeg tenkte at', ''].entries()) {
+    wire.isDown = false
+    const before = await office.signIn(INGRID, { cache, clock: fastClock(), fetch: wire.fetch })
+    const ref = directWith(before, JONAS)
+    await before.getState().openConversation(ref)
+    before.getState().saveDraft(ref, text)
+    await eventually(() => expect(wire.count(DRAFT)).toBe(saves + 1))
+    await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))
+    before.getState().close()
+
+    wire.isDown = true
+    const after = await office.signIn(INGRID, { cache, fetch: wire.fetch })
+    await after.getState().openConversation(ref)
+    expect(after.getState().drafts.getState().texts[ref] ?? '').toBe(text)
+    after.getState().close()
+  }
+})

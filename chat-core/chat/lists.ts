@@ -160,7 +160,9 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       // Whoever couldn't answer is asked again after the next list.
       if (!(error instanceof ZeltoHttpError && [403, 404].includes(error.status))) return
       const text = `Du er ikke lenger med i ${row ? `«${conversationTitle(row, get().me)}»` : 'samtalen'}.`
-      const unsent = drafts.store.getState().texts[ref]?.trim()
+      // Nobody sees any more that these messages were refused.
+      const messages = get().pending.filter(entry => entry.conversationId === ref).map(entry => entry.body)
+      const unsent = [...messages, drafts.store.getState().texts[ref] ?? ''].join('\n').trim()
       get().closeConversation()
       set({ error: null })
       notices.getState().show({ key: REMOVED, text, tone: 'info', retrying: false, unsent }, unsent ? 0 : 10_000)

@@ -188,7 +188,7 @@ export function createOutbox(
       if (replyTo) set({ replyTo: null })
       await queue({ ...entry, ...(replyTo && { replyToSeq: replyTo.message_seq }), ...records })
     },
-    sendTo: (ref, text, clientToken) => queue({ ...newEntry(ref, text), clientToken }),
+    sendTo: (ref, text, clientToken, replyToSeq) => queue({ ...newEntry(ref, text), clientToken, replyToSeq }),
     async retry(clientToken) {
       const entry = findEntry(clientToken)
       if (!entry) return

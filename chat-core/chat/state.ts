@@ -141,7 +141,7 @@ export type OutboxActions = {
   /** Puts a text for the open conversation into the outbox and resolves when this sending round ends. */
   send(text: string, translation?: SentTranslation, nuvra?: AssistantRecord): Promise<void>
   /** The same for any conversation. The server knows the text again by its token. */
-  sendTo(ref: ConversationRef, text: string, clientToken: string): Promise<void>
+  sendTo(ref: ConversationRef, text: string, clientToken: string, replyToSeq?: number): Promise<void>
   /** Tries a failed entry again. */
   retry(clientToken: string): Promise<void>
   /** Gives a failed entry up. */

@@ -146,7 +146,10 @@ test('a link that comes while the account still opens finds its conversation', a
   const before = await office.signIn(INGRID, { cache })
   const { conversations, session } = before.getState()
   const ref = conversations.find(row => row.kind === 'channel')!.conversation_id
-  for (const known of [cache, undefined]) {
+  const olderCache = createChatCache(memoryDatabase())
+  const others = conversations.filter(row => !row.conversation_id.startsWith('solbakken:'))
+  await olderCache.saveSnapshot(session, [{ slug: 'fjordfisk', name: 'Fjordfisk' }], others)
+  for (const known of [cache, olderCache, undefined]) {
     const chat = createChatStore({ cache: known, fetch: createWire(office.workspace, INGRID).fetch })
     let opened: Promise<void> | null = null
     chat.subscribe(({ status }, before) => {
@@ -227,6 +230,35 @@ test('an event that nobody can use takes no other with it', async () => {
   office.workspace.faults.add({ path: '/messages', method: 'GET', status: 503 })
   office.write(JONAS, ref, ...texts(20))
   await eventually(() => expect(bodies(ingrid).slice(-20)).toEqual(texts(20)))
+})
+
+test('what the stream still tells of the conversation before never shows in the one that opens', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const ingrid = await office.signIn(INGRID, {
+    async fetch(url, init) {
+      const answer = await wire.fetch(url, init)
+      if (!url.includes('/events')) return answer
+      // A server needn't name the conversation.
+      const unnamed = new TransformStream<Uint8Array, Uint8Array>({
+        transform: (chunk, out) =>
+          out.enqueue(Buffer.from(Buffer.from(chunk).toString().replace(/("id":\d+,)"conversation_id":"[^"]*",/g, '$1'))),
+      })
+      return new Response(answer.body!.pipeThrough(unnamed), answer)
+    },
+  })
+  const [before, next] = [directWith(ingrid, JONAS), directWith(ingrid, MARTE)]
+  await ingrid.getState().openConversation(before)
+  await eventually(() => expect(ingrid.getState().connected).toBe(true))
+  office.write(JONAS, before, 'Hei')
+  await eventually(() => expect(bodies(ingrid).at(-1)).toBe('Hei'))
+
+  const letGo = await wire.hold(`${next.split(':')[1]}/messages`, () => ingrid.getState().openConversation(next))
+  office.write(JONAS, before, 'Bare til deg')
+  await eventually(() =>
+    expect(findRow(ingrid.getState().conversations, before)!.last_message_preview).toBe('Bare til deg'))
+  await letGo()
+  expect(ingrid.getState().activeId).toBe(next)
+  expect(bodies(ingrid)).not.toContain('Bare til deg')
 })
 
 test('a stream that was cut goes on where it stopped', async () => {

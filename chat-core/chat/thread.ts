@@ -40,9 +40,11 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
     const ref = findRef(text)
     if (!ref) return set({ error: 'Velg selskap for å åpne samtalen.' })
     const { company } = parseRef(ref)
-    const { companies, conversations } = get()
+    const { companies, conversations, stale } = get()
     const row = findRow(conversations, ref)
-    if (!row && !movedFrom && company !== DIRECT && companies.length > 0 && !companies.some(({ slug }) => slug === company)) {
+    // Cached companies may lack the newest.
+    const isElsewhere = company !== DIRECT && companies.length > 0 && !companies.some(({ slug }) => slug === company)
+    if (!row && !movedFrom && !stale && isElsewhere) {
       return set({ error: 'Selskapet er ikke tilgjengelig.' })
     }
     if (!row || row.partial) {

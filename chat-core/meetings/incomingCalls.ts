@@ -2,6 +2,7 @@ import { accountId } from '../../common/account.ts'
 import { answerCall, callEventsPath, declineCall, fetchIncomingCalls, tellsOfCalls } from '../api/calls.ts'
 import { runEventStream } from '../api/ndjson.ts'
 import type { Session } from '../api/types.ts'
+import { openAccount } from '../chat/accountChange.ts'
 import { compareTexts, keepSame } from '../values.ts'
 import type { CallsCore, GetCalls, IncomingActions, SetCalls } from './callsStore.ts'
 import { refusalText } from './refusals.ts'
@@ -22,20 +23,6 @@ export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCor
   function settle({ code, ...call }: IncomingCall): void {
     settled.set(code, ringsUntil(call) ?? get().now())
     set(({ incoming }) => ({ incoming: incoming.filter(one => one.code !== code) }))
-  }
-
-  /** The lists of the account that opens may take their time; the call doesn't wait for them. */
-  function openAccount(session: Session): Promise<void> {
-    const isOpen = () => {
-      const open = account.getState().session
-      return open !== null && accountId(open) === accountId(session)
-    }
-    const place = account.getState().accounts.findIndex(one => accountId(one) === accountId(session))
-    if (place === -1 || isOpen()) return Promise.resolve()
-    return new Promise((resolve, reject) => {
-      const unsubscribe = account.subscribe(() => isOpen() && resolve())
-      account.getState().switchAccount(place).then(resolve, reject).finally(unsubscribe)
-    })
   }
 
   return {
@@ -115,7 +102,7 @@ export function createIncomingCalls(set: SetCalls, get: GetCalls, core: CallsCor
         // The room is there all the same.
         set({ error: refusalText(error, 'Kunne ikke svare på anropet') })
       }
-      await openAccount(call.account)
+      await openAccount(account, call.account)
       return { ok: true }
     },
 

@@ -1,11 +1,13 @@
 import { accountId } from '../../common/account.ts'
-import { clientForSession } from '../api/client.ts'
+import { clientForSession, ZeltoHttpError } from '../api/client.ts'
 import { sameEnvironment } from '../api/environments.ts'
 import { parseConversationLink } from '../api/refs.ts'
 import { postReadUpTo } from '../api/teamChat.ts'
 import type { Session } from '../api/types.ts'
+import { openAccount } from '../chat/accountChange.ts'
+import { isPermanentSendFailure } from '../chat/outbox.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { createWriteAs } from '../chat/writing.ts'
+import { createWriteAs, type Writing } from '../chat/writing.ts'
 import type { Clock } from '../clock.ts'
 import type { Feed } from '../feed/feed.ts'
 import type { SecureEngine } from '../secure/engine.ts'
@@ -37,8 +39,9 @@ export function createNotificationActions(
 ): NotificationActions {
   const writeAs = createWriteAs(chat, { secure, clock })
 
-  async function open(place: number, baseUrl: string, link: string): Promise<NotificationOutcome> {
-    await chat.getState().switchAccount(place)
+  async function open(account: Session, link: string): Promise<NotificationOutcome> {
+    await openAccount(chat, account)
+    const { baseUrl } = account
     const conversation = parseConversationLink(link, baseUrl)
     if (conversation) {
       await chat.getState().openConversation(conversation.ref)
@@ -51,8 +54,7 @@ export function createNotificationActions(
   return {
     async handleNotificationAction(data, action, text, id) {
       const { accounts, client: like } = chat.getState()
-      const place = notificationAccountIndex(data, accounts)
-      const session = accounts[place]
+      const session = accounts[notificationAccountIndex(data, accounts)]
       if (!session) throw new Error('Logg inn på kontoen varselet tilhører.')
       const client = clientForSession(session, like)
 
@@ -65,7 +67,7 @@ export function createNotificationActions(
 
       const address = textOf(data.url)
       const link = address && URL.canParse(address, session.baseUrl) ? new URL(address, session.baseUrl).href : ''
-      if (action === 'open') return open(place, session.baseUrl, link)
+      if (action === 'open') return open(session, link)
 
       const conversation = parseConversationLink(link, session.baseUrl)
       const seq = Number(data.message_seq ?? conversation?.seq)
@@ -76,7 +78,17 @@ export function createNotificationActions(
       if (action === 'reply') {
         if (!text.trim()) return {}
         // The same answer may come twice; the server knows it by its token.
-        await writeAs(session, { ref, text: text.trim(), clientToken: `notification:${id}`, replyToSeq: seq })
+        const answer: Writing = { ref, text: text.trim(), clientToken: `notification:${id}`, replyToSeq: seq }
+        try {
+          await writeAs(session, answer)
+        } catch (error) {
+          const { sendTo, session: open } = chat.getState()
+          const mayWait = error instanceof ZeltoHttpError && !isPermanentSendFailure(error)
+          if (!mayWait || !open || accountId(open) !== accountId(session)) throw error
+          // The notification is gone, and the words would be with it.
+          await sendTo(ref, answer.text, answer.clientToken, seq)
+          return { ref }
+        }
       }
       await postReadUpTo(client, ref, seq)
       return { ref }

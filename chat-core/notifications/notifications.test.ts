@@ -102,6 +102,40 @@ test('a notification is answered, marked read and opened, also in another accoun
   expect(notificationAccountIndex({ server_url: 7 }, [sessionOf(INGRID)])).toBe(-1)
 })
 
+test('an answer that is written while the network is away leaves once it is back', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const ref = directWith(chat, JONAS)
+  const data = notificationOf(chat, ref)
+  const feed = createFeed(createFeedOpenRequestStore(chat))
+  const { handleNotificationAction: act } = createNotificationActions(chat, { secure: noSecureEngine, feed })
+  wire.isDown = true
+  expect(await act(data, 'reply', 'Jeg er på toget', '1')).toEqual({ ref })
+  wire.isDown = false
+  await chat.getState().flushOutbox()
+  await chat.getState().openConversation(ref)
+  const { reply_to_seq: seq, body } = chat.getState().thread!.messages.at(-1)!
+  expect([body, seq]).toEqual(['Jeg er på toget', Number(new URL(data.url).searchParams.get('msg'))])
+})
+
+test('a notification takes nobody away from what they open while its account still loads', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const ref = directWith(chat, JONAS)
+  const other = chat.getState().conversations.find(row => row.kind === 'channel')!.conversation_id
+  const data = notificationOf(chat, ref)
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  const feed = createFeed(createFeedOpenRequestStore(chat))
+  const { handleNotificationAction: act } = createNotificationActions(chat, { secure: noSecureEngine, feed })
+  let opened: Promise<unknown> | null = null
+  const letGo = await wire.hold('/api/companies', async () => void (opened = act(data, 'open', '', '1')))
+  expect(chat.getState().me).toBe(INGRID)
+  await chat.getState().openConversation(other)
+  await letGo()
+  await opened
+  expect(chat.getState().activeId).toBe(other)
+})
+
 test('an answer to a secure conversation leaves encrypted or not at all', async () => {
   const device = await openDevice(office.workspace, INGRID)
   await openDevice(office.workspace, JONAS)
