@@ -141,6 +141,29 @@ test('a new entry whose answer got lost is saved once, with what was changed sin
   expect(vault().revealed?.value).toBe('z')
 })
 
+test('what was lost of one entry changes none that is begun later, nor one in another place', async () => {
+  const { vault } = await openVault()
+  const save = (name: string, scope: 'company' | 'personal') =>
+    vault().save({ ...input, name, scope, value: name }, { company: 'solbakken' })
+  const loseNext = () => {
+    office.workspace.faults.add({ path: '/vault/secrets', method: 'POST', cut: true, times: 1 })
+    slowly('/vault/secrets', { method: 'GET' })
+    office.workspace.faults.add({ path: '/vault/secrets', method: 'GET', status: 503, times: 1 })
+  }
+  loseNext()
+  const late = save('Safen', 'company')
+  vault().lock()
+  expect(await late).toBeNull()
+  expect(await save('Bankkortet', 'company')).toMatchObject({ name: 'Bankkortet' })
+  await vault().refresh()
+
+  loseNext()
+  expect(await save('Dagboken', 'company')).toBeNull()
+  expect(await save('Dagboken min', 'personal')).toMatchObject({ scope: 'personal' })
+  await vault().refresh()
+  expect(names(vault().secrets)).toEqual(expect.arrayContaining(['Safen', 'Bankkortet', 'Dagboken']))
+})
+
 test('the answer to a change counts for its own entry, company and account', async () => {
   const { chat, notices, vault } = await openVault()
   await vault().refresh()
@@ -188,9 +211,12 @@ test('whoever is not staff, or cannot be asked, has no vault', async () => {
   const { clock, vault } = await openVault()
   vault().probe()
   await eventually(() => expect(vault().supported).toBe(true))
+  const { epoch } = vault()
   office.workspace.faults.add({ path: '/api/auth/session', status: 500, times: 1 })
   vault().probe()
   await eventually(() => expect(vault().supported).toBe(false))
+  // A new entry that somebody is writing would go with it.
+  expect(vault().epoch).toBe(epoch)
   for (const run of clock.timers) run()
   await eventually(() => expect(vault().supported).toBe(true))
 })

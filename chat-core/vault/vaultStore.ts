@@ -190,7 +190,8 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
             again = whenToAskAgain(error)
           }
           if (!isWanted()) return 'never'
-          if (!supported) get().lock()
+          // When nobody could answer, what somebody is writing there must not go.
+          if (!supported && again !== 'soon') get().lock()
           set({ supported })
           return again
         }, clock)

@@ -1,5 +1,5 @@
 import type { ComponentType, ReactNode } from 'react'
-import type { Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
+import type { OpenOverlay, Overlay, OverlayProps } from '../../chat-core/shell/shell.ts'
 import { keyLevelContext, Sheet, useKeys } from '../kit/index.ts'
 import { useShell, useStores } from '../stores.tsx'
 import { later } from './later.tsx'
@@ -49,9 +49,12 @@ export function Overlays({ only }: {
     ))
 }
 
-function OverlayView({ overlay }: { overlay: Overlay }) {
+function OverlayView({ overlay }: { overlay: OpenOverlay }) {
   const { shell } = useStores()
-  const close = () => shell.getState().close(overlay.kind)
+  const close = () => {
+    // An answer may come when this one is gone, and somebody writes in the next of its kind.
+    if (shell.getState().overlays.some(({ id }) => id === overlay.id)) shell.getState().close(overlay.kind)
+  }
   // What the overlay opens, and a `Sheet` that it draws itself with, stand above this and are asked first.
   useKeys({ Escape: close }, { modal: true })
   const View = views[overlay.kind] as ComponentType<{ onClose: () => void }>
