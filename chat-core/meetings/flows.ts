@@ -20,10 +20,14 @@ export type MeetingFlows = ReturnType<typeof createMeetingFlows>
 
 /** The ways into meetings and out of them. Every button that rings somebody leads here; failures stand in the calls' `error`. */
 export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls: CallsStore; meetings: MeetingsStore }) {
+  /** The meeting that was left last. A ring into it that was asked for just before may still begin. */
+  let left = ''
+
   /** One start at a time: a second call would ring where nobody could end it. */
   async function start(ref: ConversationRef, kind: CallKind, begin: () => Promise<void>): Promise<void> {
     if (calls.getState().starting) return
     const starting = { ref, kind }
+    left = ''
     // What went wrong belongs to an earlier call.
     calls.setState({ starting, error: null })
     const isCurrent = sameAccount(chat.getState)
@@ -68,7 +72,12 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     hangUpRinging()
   }
 
+  calls.subscribe(({ outgoing }, before) => {
+    if (outgoing !== before.outgoing && outgoing?.code === left) hangUpRinging()
+  })
   meetings.subscribe(({ active, pending }, before) => {
+    if (before.active && before.active.code !== active?.code) left = before.active.code
+    if (active?.code === left) left = ''
     if (pending && pending !== before.pending) calls.setState({ error: null })
     // Nobody shall answer into a room that was left for another one.
     if (before.active && active && active.code !== before.active.code) {

@@ -114,6 +114,12 @@ test('an answer from before a ring silences nothing, and one from before hanging
   await ingrid.calls.getState().hangUp()
   await tellLate()
   expect(isOutgoingRinging(ingrid.calls.getState().outgoing, Date.now())).toBe(false)
+
+  // Whoever leaves while the next ring is asked for isn't there to talk.
+  const ringLate = await here.hold('/ring', ingrid.calls.getState().ringAgain)
+  ingrid.flows.leave()
+  await ringLate()
+  await eventually(() => expect(ingrid.calls.getState().outgoing).toMatchObject({ over: true, rings: [{ state: 'cancelled' }] }))
   ingrid.stop()
 })
 
