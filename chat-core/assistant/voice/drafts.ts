@@ -6,7 +6,7 @@ import { voiceTexts } from './words.ts'
 
 /**
  * Messages that Nuvra has written and the person sends. `lastCall` answers the call that began last, also when it is
- * over; another one, or none, means that nobody waits for the outcome any more.
+ * over; another one, or none, means that the outcome has no place in the panel any more.
  */
 export function createDrafts(
   { setState: set, getState: get }: Pick<VoiceStore, 'setState' | 'getState'>,
@@ -24,10 +24,16 @@ export function createDrafts(
       underWay = mine
       set({ sending: true, error: null })
       const failure = await confirmVoiceDraft(call.client, call.id, draft).then(() => null, (error: unknown) => ({ error }))
-      if (underWay !== mine) return
-      underWay = null
-      set({ sending: false })
-      if (lastCall() !== call) return
+      if (underWay === mine) {
+        underWay = null
+        set({ sending: false })
+      }
+      const tell = (text: string) => notices.getState().show({ key: 'voice', text, tone: 'error', retrying: false })
+      if (lastCall() !== call) {
+        // Nothing of the call is on the screen any more, and the person takes it for sent.
+        if (failure) tell(voiceTexts.notSentTo(draft.recipient))
+        return
+      }
       // A newer version may have come meanwhile.
       const newer = get().draft === draft ? null : get().draft
       if (!failure) {
@@ -39,7 +45,7 @@ export function createDrafts(
       const error = isStale ? voiceTexts.stale : voiceTexts.notSent
       set({ draft: newer ?? (isStale ? null : draft), error })
       // Whoever has closed the panel takes it for sent.
-      if (!get().open || get().minimized) notices.getState().show({ key: 'voice', text: error, tone: 'error', retrying: false })
+      if (!get().open || get().minimized) tell(error)
     },
 
     discard: () => set({ draft: null }),

@@ -53,6 +53,7 @@ export function createLiveEvents(store: VoiceStore, world: World): (call: Call, 
       case 'notice':
         return remark(call, textOf(event.text))
       case 'transcript':
+        if (event.role === 'user') call.unheard = ''
         return add(call, event.role === 'user' ? 'user' : 'assistant', textOf(event.text))
       case 'turn_complete':
         return endTurn(call)

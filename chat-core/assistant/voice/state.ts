@@ -85,6 +85,8 @@ export type Call = {
   isLineOpen: boolean
   /** The person's last line that something was done for. */
   followedLine: string
+  /** Written words that haven't come back as a line yet. */
+  unheard: string
   /** What had been said when the draft was shown: nobody could mean it with that. */
   beforeDraft: ReadonlySet<string>
 }

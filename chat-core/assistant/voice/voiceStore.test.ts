@@ -5,7 +5,7 @@ import { createWire, directWith, INGRID, JONAS } from '../../chat/testing/client
 import { eventually, withWorkspace } from '../../chat/testing/office.ts'
 import { createDriveStore } from '../../drive/driveStore.ts'
 import { createDriveSortStore } from '../../drive/sorting.ts'
-import { createNoticeStore } from '../../notices/notices.ts'
+import { createNoticeStore, type NoticeStore } from '../../notices/notices.ts'
 import { createShellStore, type ShellStore } from '../../shell/shell.ts'
 import { createChatCache } from '../../storage/chatCache.ts'
 import { createAssistantStore } from '../assistantStore.ts'
@@ -21,6 +21,7 @@ let chat: ChatStore
 let shell: ShellStore
 let assistant: AssistantStore
 let navigation: AssistantNavigation
+let notices: NoticeStore
 let voice: VoiceStore
 let microphone: ReturnType<typeof silentAudio>
 
@@ -53,7 +54,8 @@ beforeEach(async () => {
   shell = createShellStore(chat)
   assistant = createAssistantStore(chat)
   navigation = createAssistantNavigation()
-  voice = createVoiceStore(chat, { assistant, navigation, notices: createNoticeStore() })
+  notices = createNoticeStore()
+  voice = createVoiceStore(chat, { assistant, navigation, notices })
   microphone = silentAudio()
   voice.getState().setAudio(microphone)
   navigation.registerNavigationRegistry({
@@ -141,6 +143,16 @@ test('a draft goes out once, and only after it was seen', async () => {
   expect([state().error, state().draft?.body]).toEqual([expect.stringMatching(/ble ikke sendt/), 'Jeg tar det i morgen.'])
   await state().confirm()
   expect([state().sent?.recipient, sent()]).toEqual(['Jonas Berg', 2])
+
+  // So does whoever has turned to something else.
+  await call()
+  await say('Svar Jonas at jeg tar det i morgen')
+  office.workspace.faults.add({ path: '/voice/confirm', status: 500, delay: 30, times: 1 })
+  const late = state().confirm()
+  state().reset()
+  await late
+  expect(notices.getState().notices.map(({ text }) => text)).toEqual(['Meldingen til Jonas Berg ble ikke sendt.'])
+  expect([state().sending, state().error, sent()]).toEqual([false, null, 2])
 })
 
 test('words from before the draft are no yes to it', async () => {
@@ -249,6 +261,18 @@ test('whatever ends a call frees the microphone, keeps the words and says why', 
   await assistant.getState().send('Er du der?')
   await eventually(() => expect(state().phase).toBe('error'))
   expect(assistant.getState().draft).toBe('Er du der?')
+
+  // Nor are words lost that were on their way when somebody turned to another conversation.
+  const { id } = assistant.getState().active!
+  await call()
+  office.workspace.faults.add({ path: '/voice/control', delay: 50, times: 1 })
+  assistant.getState().setDraft('')
+  await assistant.getState().send('Er du der?')
+  assistant.getState().setDraft('Og hva sa Jonas?')
+  assistant.getState().startNew()
+  expect(assistant.getState().draft).toBe('')
+  await assistant.getState().open(id)
+  expect(assistant.getState().draft).toBe('Er du der?\nOg hva sa Jonas?')
 })
 
 test('nothing of a call reaches the next account', async () => {

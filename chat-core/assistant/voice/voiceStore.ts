@@ -116,6 +116,7 @@ export function createVoiceStore(
       contexts: Promise.resolve(),
       isLineOpen: false,
       followedLine: '',
+      unheard: '',
       beforeDraft: new Set(),
     }
     call = mine
@@ -236,11 +237,9 @@ export function createVoiceStore(
     const mine = call
     if (!mine?.id || !mine.liveControls) return false
     set({ phase: 'thinking', status: 'Tenker …' })
-    sendVoiceControl(mine.client, mine.id, { type: 'text', text }).catch((error: unknown) => {
-      const { active, draft, setDraft } = assistant.getState()
-      if (active?.id === mine.conversation && !draft) setDraft(text)
-      end(mine, voiceErrorText(error))
-    })
+    mine.unheard = joined(mine.unheard, text)
+    sendVoiceControl(mine.client, mine.id, { type: 'text', text })
+      .catch((error: unknown) => end(mine, voiceErrorText(error)))
     return true
   }
 
@@ -257,6 +256,9 @@ export function createVoiceStore(
       mine.live.abort()
       clock.clearTimeout(mine.timer)
       if (mine.id) ending = stopVoiceCall(mine.client, mine.id).catch(ignore)
+      // Else nobody would ever see these words again.
+      const { active, draft, setDraft } = assistant.getState()
+      if (mine.unheard && active?.id === mine.conversation) setDraft(joined(mine.unheard, draft))
     }
     const { draft, lines, sending } = get()
     if (lines.length > 0) {
@@ -277,6 +279,8 @@ export function createVoiceStore(
 
 /** The server ends forgotten calls by itself. */
 const ignore = () => undefined
+
+const joined = (...texts: string[]) => texts.filter(Boolean).join('\n')
 
 const cut = (text: string) => text.slice(0, 1000)
 

@@ -63,4 +63,5 @@ export const voiceTexts = {
   offline: 'Frakoblet. Sjekk nettverket og prøv igjen.',
   stale: 'Utkastet er ikke gyldig lenger. Be Nuvra skrive det på nytt.',
   notSent: 'Meldingen ble ikke sendt. Prøv igjen, eller skriv den selv.',
+  notSentTo: (recipient: string) => `Meldingen til ${recipient} ble ikke sendt.`,
 } as const
