@@ -25,7 +25,11 @@ export function ThreadOverlays() {
   const overlay = useStore(threadOverlays, state => state.overlay)
   const isChoosing = useStore(threadOverlays, state => state.selected.length > 0)
   const conversation = useChat(state => findRow(state.conversations, state.activeId))
-  const { clearSelection, close } = threadOverlays.getState()
+  const { clearSelection } = threadOverlays.getState()
+  const close = () => {
+    // What is open when a late answer comes isn't the dialog that waited for it.
+    if (threadOverlays.getState().overlay === overlay) threadOverlays.getState().close()
+  }
   useKeys({ Escape: clearSelection }, { active: isChoosing })
   if (!overlay || !conversation) return null
   switch (overlay.kind) {

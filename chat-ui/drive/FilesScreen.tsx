@@ -23,6 +23,13 @@ export function FilesScreen() {
   const [dialog, setDialog] = useState<FilesDialog | null>(null)
   const space = useDrive(selectedSpace)
   const close = () => setDialog(null)
+  // What is typed in a dialog is meant for the room, and the account, in which it was opened.
+  const spaceId = useDrive(state => state.spaceId)
+  const [room, setRoom] = useState(spaceId)
+  if (room !== spaceId) {
+    setRoom(spaceId)
+    if (room) close()
+  }
   const open = useCallback((next: FilesDialog) => {
     // What went wrong before has nothing to do with it.
     drive.getState().dismissError()

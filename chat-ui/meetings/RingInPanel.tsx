@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { errorText } from '../../chat-core/api/errorText.ts'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
@@ -22,6 +22,7 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const [nobodyText, setNobodyText] = useState('Henter kollegaer…')
+  const box = useRef<HTMLDivElement>(null)
   useEffect(() => {
     // The list that is known serves too.
     account.getState().loadDirectory().then(
@@ -50,7 +51,8 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
     try {
       const { code, company, room, video } = meeting
       await calls.getState().invite({ code, company, title: room.title }, chosen, { withVideo: video !== false })
-      onClose()
+      // The person may have closed this one, and write in the chat that stands in its place.
+      if (box.current) onClose()
     } catch (failure) {
       setError(errorText(failure, 'Kunne ikke ringe'))
       setBusy(false)
@@ -60,7 +62,7 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
   const label = count === 0 ? 'Velg noen å ringe' : count === 1 ? 'Ring inn' : `Ring inn ${count}`
   return (
     <Panel title="Ring inn en kollega" closeLabel="Lukk" onClose={onClose}>
-      <div className={styles.search}>
+      <div ref={box} className={styles.search}>
         <SearchField
           aria-label="Søk etter en kollega"
           placeholder="Søk etter en kollega"

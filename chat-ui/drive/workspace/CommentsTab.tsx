@@ -35,7 +35,9 @@ export function CommentsTab({ file }: { file: DriveFile }) {
             comment={comment}
             isEditing={editing === comment.comment_id}
             canDelete={comment.mine === true || hasPermission(file, 'share')}
-            onEdit={isEdited => setEditing(isEdited ? comment.comment_id : null)}
+            onEdit={() => setEditing(comment.comment_id)}
+            // Saving may take until somebody writes in another one.
+            onClose={() => setEditing(now => (now === comment.comment_id ? null : now))}
           />
         ))}
         {isHere && cursor && <PillButton label="Vis eldre" disabled={loading} onPress={() => void loadMore()} />}
@@ -45,11 +47,12 @@ export function CommentsTab({ file }: { file: DriveFile }) {
   )
 }
 
-function Comment({ comment, isEditing, canDelete, onEdit }: {
+function Comment({ comment, isEditing, canDelete, onEdit, onClose }: {
   comment: DriveComment
   isEditing: boolean
   canDelete: boolean
-  onEdit: (isEdited: boolean) => void
+  onEdit: () => void
+  onClose: () => void
 }) {
   const { driveComments } = useStores()
   const { comment_id: id, body, author_label: author, created_at: at, edited, mine } = comment
@@ -62,7 +65,7 @@ function Comment({ comment, isEditing, canDelete, onEdit }: {
           {' · '}{formatDayLabel(at)}{edited && ' · endret'}
         </Text>
         {mine && !isEditing && (
-          <IconButton icon="compose" label="Endre kommentaren" size={28} iconSize={13} onPress={() => onEdit(true)} />
+          <IconButton icon="compose" label="Endre kommentaren" size={28} iconSize={13} onPress={onEdit} />
         )}
         {canDelete && !isEditing && (
           <IconButton
@@ -75,7 +78,7 @@ function Comment({ comment, isEditing, canDelete, onEdit }: {
         )}
       </div>
       {isEditing
-        ? <CommentEditor id={id} body={body} onClose={() => onEdit(false)} />
+        ? <CommentEditor id={id} body={body} onClose={onClose} />
         : <Text as="p" size="secondary" className={styles.comment}>{body}</Text>}
     </div>
   )
@@ -84,16 +87,19 @@ function Comment({ comment, isEditing, canDelete, onEdit }: {
 function CommentEditor({ id, body, onClose }: { id: string; body: string; onClose: () => void }) {
   const { driveComments } = useStores()
   const [text, setText] = useState(body)
+  const [isSaving, setSaving] = useState(false)
   useKeys({ Escape: onClose })
   const save = async () => {
+    setSaving(true)
     if (await driveComments.getState().edit(id, text)) onClose()
+    setSaving(false)
   }
   return (
     <Column gap="sm">
-      <TextArea aria-label="Endre kommentaren" autoFocus value={text} onChange={setText} />
+      <TextArea aria-label="Endre kommentaren" autoFocus readOnly={isSaving} value={text} onChange={setText} />
       <Row gap="sm" justify="flex-end">
         <PillButton label="Avbryt" onPress={onClose} />
-        <PrimaryPillButton label="Lagre" disabled={!text.trim()} onPress={() => void save()} />
+        <PrimaryPillButton label="Lagre" busy={isSaving} disabled={!text.trim()} onPress={() => void save()} />
       </Row>
     </Column>
   )

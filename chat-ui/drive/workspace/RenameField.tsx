@@ -8,12 +8,14 @@ import styles from './rows.module.css'
 export function RenameField({ row: { kind, id, text: before }, name }: { row: Renaming; name: string }) {
   const { driveSelection, driveWorkspace } = useStores()
   const [text, setText] = useState(before ?? name)
+  /** Somebody else may give it another name meanwhile, which must not be taken back unasked. */
+  const [begun] = useState(name)
   const stop = () => driveSelection.getState().stopRename()
   const commit = () => {
     // The focus leaves the field once more when it is taken away.
     if (driveSelection.getState().renaming?.id !== id) return
     stop()
-    if (text.trim() && text.trim() !== name) void driveWorkspace.getState().rename({ kind, id, text })
+    if (text.trim() && text.trim() !== begun) void driveWorkspace.getState().rename({ kind, id, text })
   }
   useKeys({ Escape: stop, Enter: commit })
   const field = useRef<HTMLInputElement>(null)

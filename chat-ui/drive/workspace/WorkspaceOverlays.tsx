@@ -17,7 +17,11 @@ export function WorkspaceOverlays({ runVerb }: { runVerb: RunFileVerb }) {
   const { driveSelection, driveViews, driveWorkspace } = useStores()
   const overlay = useStore(driveWorkspace, state => state.overlay)
   const files = useShownList(list => list.files)
-  const { close, moveFilesTo, moveFolderTo, notify, trashFolder } = driveWorkspace.getState()
+  const { moveFilesTo, moveFolderTo, notify, trashFolder } = driveWorkspace.getState()
+  const close = () => {
+    // What is open when a late answer comes isn't the dialog that waited for it.
+    if (driveWorkspace.getState().overlay === overlay) driveWorkspace.getState().close()
+  }
   const listed = (fileIds: readonly string[]) => files.filter(file => fileIds.includes(file.file_id))
 
   switch (overlay?.kind) {
