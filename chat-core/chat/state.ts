@@ -133,8 +133,15 @@ export type ThreadActions = {
   deleteMessage(ref: ConversationRef, seq: number): Promise<void>
   markRead(seq: number): Promise<void>
   notifyTyping(): Promise<void>
-  /** Opens my direct conversation with somebody, or creates it. Rejects after setting `error`. */
-  startDirect(email: string, fallbackCompany?: string, options?: { secure?: boolean }): Promise<void>
+  /**
+   * Opens my direct conversation with somebody, or creates it. Rejects after setting `error`. `isWanted` tells once it is
+   * found whether the person still waits for it.
+   */
+  startDirect(
+    email: string,
+    fallbackCompany?: string,
+    options?: { secure?: boolean; isWanted?: () => boolean },
+  ): Promise<void>
 }
 
 export type OutboxActions = {

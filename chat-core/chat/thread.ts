@@ -168,11 +168,11 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
       // Nobody misses a typing signal.
       await postTyping(client, ref).catch(() => undefined)
     },
-    async startDirect(email, fallbackCompany, { secure = false } = {}) {
+    async startDirect(email, fallbackCompany, { secure = false, isWanted = () => true } = {}) {
       const ticket = ++latest
       const isCurrent = sameAccount(get)
       const ref = await findOrCreateDirect({ email, fallbackCompany, secure })
-      if (ticket !== latest || !isCurrent()) return
+      if (ticket !== latest || !isCurrent() || !isWanted()) return
       countRequest()
       await open(ref, null, ticket)
     },

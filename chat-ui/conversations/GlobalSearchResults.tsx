@@ -51,7 +51,9 @@ export function GlobalSearchResults({ field }: { field: RefObject<HTMLInputEleme
   })
 
   function openPerson({ email, company_slug }: DirectoryMember) {
-    chat.getState().startDirect(email, company_slug).then(
+    // Whoever has closed the search by then is writing somewhere else.
+    const isWanted = () => shell.getState().searchOpen
+    chat.getState().startDirect(email, company_slug, { isWanted }).then(
       () => shell.getState().closeSearch(),
       // The bar above the list tells what went wrong, and the search stays for another try.
       () => undefined,

@@ -112,10 +112,12 @@ function Actions({ email, contact, isMine, busy, run, onClose }: ActionsProps) {
       }
     : undefined
   const write = () => run(async () => {
+    // The card may have been opened from there, and would leave it over the conversation.
+    const below = shell.getState().overlays.find(({ kind }) => kind === 'group')
     await chat.getState().startDirect(email)
     onClose()
-    // The card may have been opened from there, and would leave it over the conversation.
-    shell.getState().close('group')
+    // Somebody may write in another one by then.
+    if (below && shell.getState().overlays.includes(below)) shell.getState().close('group')
   })
   const share = contact && (shareText || copyText) && (() => run(async () => {
     const text = contactShareText(contact)

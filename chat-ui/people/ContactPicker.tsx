@@ -28,7 +28,8 @@ export function ContactPicker({ onClose }: { onClose: () => void }) {
     const isCurrent = sameConversation(chat.getState)
     // The card is worth sending without a number too.
     const contact = await getContact(chat.getState().client, email).catch(() => null)
-    if (!isCurrent()) return
+    // Whoever has closed this by then doesn't want it sent.
+    if (!isCurrent() || !scroller.current) return
     const text = formatContactMessage({ name: memberDisplayName(member), email, phone: contact?.phone ?? '' })
     onClose()
     if (text) void chat.getState().send(text)

@@ -37,9 +37,10 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
   const me = useChat(state => state.me)
   const { company_slug, conversation_id: ref, kind, posting_policy } = conversation
   const current = { title: conversation.title ?? '', topic: conversation.topic ?? '', ownersOnly: posting_policy === 'owners' }
-  const [title, setTitle] = useState(current.title)
-  const [topic, setTopic] = useState(current.topic)
-  const [ownersOnly, setOwnersOnly] = useState(current.ownersOnly)
+  // Another owner may change the rest meanwhile, and the list may have been an old one.
+  const [changes, setChanges] = useState<Partial<typeof current>>({})
+  const { title, topic, ownersOnly } = { ...current, ...changes }
+  const change = (more: typeof changes) => setChanges({ ...changes, ...more })
   const [picked, setPicked] = useState<string[]>([])
   const [isLeaving, setIsLeaving] = useState(false)
   const [isMoving, setIsMoving] = useState(false)
@@ -79,7 +80,12 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
         {conversation.company_name && <Text as="p" tone="muted">{conversation.company_name}</Text>}
         <MoveConversation conversation={conversation} disabled={guarded.busy} onBusy={setIsMoving} onMoved={onClose} />
         {isOwner ? (
-          <GroupFields {...{ title, topic }} onTitle={setTitle} onTopic={setTopic} />
+          <GroupFields
+            {...{ title, topic }}
+            readOnly={busy}
+            onTitle={text => change({ title: text })}
+            onTopic={text => change({ topic: text })}
+          />
         ) : (
           <>
             <Fact label="Navn" value={current.title} empty="—" />
@@ -90,7 +96,7 @@ function GroupDetails({ conversation, onClose }: { conversation: Conversation; o
           </>
         )}
         {isChannel && isOwner && (
-          <SheetItem label="Bare eiere kan skrive" chosen={ownersOnly} onPress={() => setOwnersOnly(!ownersOnly)} />
+          <SheetItem label="Bare eiere kan skrive" chosen={ownersOnly} onPress={() => change({ ownersOnly: !ownersOnly })} />
         )}
         <Column gap="sm">
           <Text as="h3" weight="600">Deltakere · {participants.length}</Text>

@@ -6,10 +6,11 @@ import { EmptyText, Pressable, ScrollArea, Text } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { Avatar } from './Avatar.tsx'
 import styles from './NewMessage.module.css'
+import type { Write } from './NewMessage.tsx'
 import rowStyles from './rows.module.css'
 
 /** Those of the person's contacts who are here too. Their telephone has found them: a computer has no phone book. */
-export function LinkedContacts({ query, onOpened }: { query: string; onOpened: () => void }) {
+export function LinkedContacts({ query, onWrite }: { query: string; onWrite: Write }) {
   const { chat, phonebook } = useStores()
   const contacts = useStore(phonebook, state => state.snapshot?.onZelto) ?? []
   useEffect(() => void phonebook.getState().loadMatched(chat.getState().client), [chat, phonebook])
@@ -17,7 +18,7 @@ export function LinkedContacts({ query, onOpened }: { query: string; onOpened: (
   const shown = contacts.filter(({ name, displayName }) => foldForSearch(`${name} ${displayName}`).includes(wanted))
 
   // The screen around this tells what went wrong.
-  const write = (email: string) => chat.getState().startDirect(email, 'direct').then(onOpened, () => undefined)
+  const write = (email: string) => onWrite(email, 'direct').catch(() => undefined)
 
   if (contacts.length === 0) {
     return <EmptyText text="Ingen koblede kontakter ennå. Telefonboka leses på mobilen; her ser du det telefonen har funnet." />

@@ -89,7 +89,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
             ))}
           </Column>
         )}
-        <GroupFields {...{ title, topic }} onTitle={setTitle} onTopic={setTopic} />
+        <GroupFields {...{ title, topic }} readOnly={busy} onTitle={setTitle} onTopic={setTopic} />
         {kind === 'channel' && !template && (
           <SheetItem label="Bare eiere kan skrive" chosen={ownersOnly} onPress={() => setOwnersOnly(!ownersOnly)} />
         )}

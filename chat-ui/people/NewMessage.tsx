@@ -15,6 +15,7 @@ import { usePeopleSearch } from './usePeopleSearch.ts'
 
 /** Where a conversation begins: with a colleague, with several, or with an invitation. */
 export function NewMessage({ onClose }: OverlayProps<'newMessage'>) {
+  const { chat } = useStores()
   const [tab, setTab] = useState<'colleagues' | 'contacts'>('colleagues')
   const [query, setQuery] = useState('')
   const field = useRef<HTMLInputElement>(null)
@@ -23,6 +24,11 @@ export function NewMessage({ onClose }: OverlayProps<'newMessage'>) {
   // The bar that tells what went wrong lies under this screen.
   const error = useChat(state => state.error)
   const isContacts = tab === 'contacts'
+  // The conversation takes this screen away as it opens. Whoever has left before is writing somewhere else by then.
+  const write = useCallback<Write>(
+    (email, company) => chat.getState().startDirect(email, company, { isWanted: () => layer.current !== null }),
+    [chat],
+  )
   return (
     <div
       ref={layer}
@@ -52,12 +58,15 @@ export function NewMessage({ onClose }: OverlayProps<'newMessage'>) {
         />
         <ErrorLine inset text={error} />
         {isContacts
-          ? <LinkedContacts query={query} onOpened={onClose} />
-          : <Colleagues query={query} field={field} onClose={onClose} />}
+          ? <LinkedContacts query={query} onWrite={write} />
+          : <Colleagues query={query} field={field} onWrite={write} onClose={onClose} />}
       </div>
     </div>
   )
 }
+
+/** Rejects when there is no way to write to them. */
+export type Write = (email: string, company?: string) => Promise<void>
 
 type Row =
   | { kind: 'action'; icon: IconName; title: string; subtitle: string; overlay: Overlay }
@@ -89,12 +98,13 @@ const actions: Row[] = [
   },
 ]
 
-function Colleagues({ query, field, onClose }: {
+function Colleagues({ query, field, onWrite, onClose }: {
   query: string
   field: { current: HTMLInputElement | null }
+  onWrite: Write
   onClose: () => void
 }) {
-  const { chat, shell } = useStores()
+  const { shell } = useStores()
   const company = useShell(state => state.companyFilter)
   const conversations = useChat(state => state.conversations)
   const search = usePeopleSearch(query, { companySlug: company })
@@ -117,8 +127,8 @@ function Colleagues({ query, field, onClose }: {
   }
   const write = useCallback(({ email, company_slug }: DirectoryMember) => {
     setOpening(email)
-    chat.getState().startDirect(email, company_slug).then(onClose, () => setOpening(null))
-  }, [chat, onClose])
+    onWrite(email, company_slug).catch(() => setOpening(null))
+  }, [onWrite])
   function choose(row: Choice) {
     if (row.kind === 'action') open(row.overlay)
     else write(row.member)

@@ -138,10 +138,11 @@ function CreateForm({ onCancel, onDone }: { onCancel: () => void; onDone: (saved
         autoFocus
         label="Passordfrase"
         placeholder="Passordfrase (minst 8 tegn)"
+        readOnly={busy}
         value={passphrase}
         onChange={setPassphrase}
       />
-      <Passphrase label="Gjenta passordfrasen" value={repeated} onChange={setRepeated} />
+      <Passphrase label="Gjenta passordfrasen" readOnly={busy} value={repeated} onChange={setRepeated} />
       <label className={styles.check}>
         <input type="checkbox" checked={understood} onChange={event => setUnderstood(event.target.checked)} />
         Jeg forstår at en glemt passordfrase ikke kan gjenopprettes.
@@ -174,17 +175,19 @@ function RestoreForm({ onCancel, onDone }: { onCancel: () => void; onDone: () =>
         ⚠️ Denne enheten overtar identiteten til enheten som tok sikkerhetskopien. Den enheten må ikke brukes i sikre
         samtaler etterpå — to enheter på én nøkkel går hver sin vei.
       </Text>
-      <Passphrase autoFocus label="Passordfrase" value={passphrase} onChange={setPassphrase} />
+      <Passphrase autoFocus label="Passordfrase" readOnly={busy} value={passphrase} onChange={setPassphrase} />
       <ErrorLine text={error} />
       <FormButtons label={busy ? 'Åpner…' : 'Gjenopprett'} busy={busy} onCancel={onCancel} />
     </form>
   )
 }
 
-function Passphrase({ label, placeholder = label, autoFocus, value, onChange }: {
+function Passphrase({ label, placeholder = label, autoFocus, readOnly, value, onChange }: {
   label: string
   placeholder?: string
   autoFocus?: boolean
+  /** While it is being used: another one that was typed by then would open nothing. */
+  readOnly: boolean
   value: string
   onChange: (text: string) => void
 }) {
@@ -193,7 +196,7 @@ function Passphrase({ label, placeholder = label, autoFocus, value, onChange }: 
       type="password"
       aria-label={label}
       autoCapitalize="none"
-      {...{ placeholder, autoFocus, value, onChange }}
+      {...{ placeholder, autoFocus, readOnly, value, onChange }}
     />
   )
 }

@@ -1,0 +1,41 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { createRoot } from 'react-dom/client'
+import { expect, test, vi } from 'vitest'
+import { createChatStore } from '../../chat-core/chat/chatStore.ts'
+import { createSecureStore } from '../../chat-core/secure/store.ts'
+import { StoresProvider, type Stores } from '../stores.tsx'
+import { EncryptedBackup } from './EncryptedBackup.tsx'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+
+test('the passphrase stays as it was sent until the backup is locked with it', async () => {
+  const secure = createSecureStore()
+  let refuse = (_reason: Error) => {}
+  secure.setState({
+    identity: { deviceId: 'mac' } as NonNullable<ReturnType<typeof secure.getState>['identity']>,
+    backupMeta: async () => ({ exists: false }),
+    createBackup: () => new Promise((_, reject) => (refuse = reject)),
+  })
+  const page = document.body.appendChild(document.createElement('div'))
+  const stores = { chat: createChatStore(), secure } as Partial<Stores> as Stores
+  await act(async () => createRoot(page).render(<StoresProvider stores={stores}><EncryptedBackup /></StoresProvider>))
+  const press = (label: string) =>
+    act(async () => Array.from(page.querySelectorAll('button')).find(one => one.textContent === label)!.click())
+  await press('Lag sikkerhetskopi')
+
+  const fields = Array.from(page.querySelectorAll<HTMLInputElement>('input[type=password]'))
+  const { set: write } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!
+  for (const field of fields) {
+    await act(async () => {
+      write!.call(field, 'måne over fjorden')
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+    })
+  }
+  await act(async () => page.querySelector<HTMLElement>('input[type=checkbox]')!.click())
+  await press('Lagre sikkerhetskopi')
+  expect(fields.map(field => field.readOnly)).toEqual([true, true])
+  await act(async () => refuse(new Error('Ingen plass.')))
+  expect(page.textContent).toContain('Ingen plass.')
+  expect(fields.map(field => field.readOnly)).toEqual([false, false])
+})
