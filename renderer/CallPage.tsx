@@ -72,5 +72,6 @@ async function leave({ calls, meetings }: RoomStores): Promise<void> {
   if (isOutgoingRinging(outgoing, now())) {
     await Promise.race([calls.getState().hangUp(), new Promise(done => setTimeout(done, LONGEST_GOODBYE_MS))])
   }
-  await desktop?.roomLeave(error ?? undefined)
+  // Another call may have been answered meanwhile, and this window shows it.
+  if (!meetings.getState().active) await desktop?.roomLeave(error ?? undefined)
 }

@@ -18,7 +18,7 @@ export function followDesktop(stores: Stores): () => void {
 
   const links = createLinkOpener(stores)
   const openUrl = (url: string) => void (openInApp(stores, url) || window.open(url, '_blank', 'noopener,noreferrer'))
-  const act = createActionRunner({ chat, actions, openUrl, onError })
+  const act = createActionRunner({ chat, actions, openUrl, notices })
   const stops = [
     links.stop,
     desktop.onCommand(name => shell.getState().command(name)),

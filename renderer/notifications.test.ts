@@ -1,8 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { accountId } from '../common/account.ts'
+import { buildConversationLink } from '../chat-core/api/refs.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat-core/chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat-core/chat/testing/office.ts'
 import type { ConversationRef } from '../chat-core/api/types.ts'
+import { createFeed } from '../chat-core/feed/feed.ts'
+import { createFeedOpenRequestStore } from '../chat-core/feed/requests.ts'
+import { createNoticeStore } from '../chat-core/notices/notices.ts'
+import { createNotificationActions } from '../chat-core/notifications/actions.ts'
+import { noSecureEngine } from '../chat-core/secure/engine.ts'
 import { loadUnreadMail, NotificationDiff, notificationOfMail, type UnreadNotification } from '../chat-core/notifications/unread.ts'
 import type { NotificationPrefs } from '../chat-core/notifications/preferences.ts'
 import type { NotificationPayload } from '../common/records.ts'
@@ -12,7 +18,7 @@ const office = withWorkspace()
 const stops: (() => void)[] = []
 afterEach(() => stops.splice(0).forEach(stop => stop()))
 
-test('news is told once, and taken away when it was read elsewhere', async () => {
+test('news is told once, taken away when it was read elsewhere, and not told after signing out', async () => {
   const wire = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })
   const ref = directWith(chat, JONAS)
@@ -23,11 +29,16 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
   const badges: number[] = []
   const problems: string[] = []
   const screen = { isActive: false, conversation: null as ConversationRef | null }
+  let onTold = async () => {}
   stops.push(
     watchNotifications({
       chat,
       desktop: {
-        notify: async payload => told.push(payload) > 0,
+        async notify(payload) {
+          told.push(payload)
+          await onTold()
+          return true
+        },
         async dismissNotification(id) {
           gone.push(id)
           return true
@@ -44,13 +55,15 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
       onError: text => void problems.push(text),
     }),
   )
-  const look = async () => {
-    const before = badges.length
-    await eventually(() => {
+  const lookUntil = (check: () => void) =>
+    eventually(() => {
       // A round is skipped while another one runs.
       chat.setState(({ conversations }) => ({ conversations: [...conversations] }))
-      expect(badges.length).toBeGreaterThan(before + 1)
+      check()
     })
+  const look = () => {
+    const before = badges.length
+    return lookUntil(() => expect(badges.length).toBeGreaterThan(before + 1))
   }
   await look()
   expect(told).toEqual([])
@@ -76,6 +89,17 @@ test('news is told once, and taken away when it was read elsewhere', async () =>
   await chat.getState().markRead(chat.getState().thread!.lastMessageSeq)
   await look()
   expect(gone).toContain(told[0]!.id)
+
+  Object.assign(screen, { isActive: false, conversation: null })
+  const signedOut = new Promise<void>(resolve => {
+    onTold = () => chat.getState().signOut().finally(resolve)
+  })
+  office.write(JONAS, ref, 'Lønna di')
+  office.write(JONAS, ref, 'går opp')
+  await lookUntil(() => expect(told.length).toBeGreaterThan(1))
+  await signedOut
+  await new Promise(setImmediate)
+  expect(told).toHaveLength(2)
 })
 
 test('unread mail is told of like messages', async () => {
@@ -127,10 +151,33 @@ test('a reply that comes before the accounts are known is sent once they are', a
   const { status } = chat.getState()
   chat.setState({ status: 'starting' })
   const handleNotificationAction = vi.fn(async () => ({}))
-  const act = createActionRunner({ chat, actions: { handleNotificationAction }, openUrl() {}, onError() {} })
+  const notices = createNoticeStore()
+  const act = createActionRunner({ chat, actions: { handleNotificationAction }, openUrl() {}, notices })
   const done = act({ id: '1', data: {}, action: 'reply', text: 'Hei' })
   expect(handleNotificationAction).not.toHaveBeenCalled()
   chat.setState({ status })
   await done
   expect(handleNotificationAction).toHaveBeenCalledWith({}, 'reply', 'Hei', '1')
+})
+
+test('an answer that can\'t be sent is given back, and one that has arrived isn\'t', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const ref = directWith(chat, JONAS)
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  const notices = createNoticeStore()
+  const feed = createFeed(createFeedOpenRequestStore(chat))
+  const actions = createNotificationActions(chat, { secure: noSecureEngine, feed })
+  const act = createActionRunner({ chat, actions, openUrl() {}, notices })
+  const { baseUrl } = account
+  const data = { server_url: baseUrl, account_email: INGRID, url: buildConversationLink(baseUrl, ref, 1) }
+  const answer = (id: string, text: string) => act({ id, data, action: 'reply', text })
+
+  wire.isDown = true
+  await answer('1', 'Om fem minutter')
+  await answer('2', 'Bare begynn')
+  wire.isDown = false
+  office.workspace.faults.add({ path: '/read', method: 'POST', status: 503 })
+  await answer('3', 'Jeg er her')
+  expect(notices.getState().notices.map(notice => notice.unsent)).toEqual(['Om fem minutter', 'Bare begynn'])
 })

@@ -7,6 +7,7 @@ import { clientForSession } from '../chat-core/api/client.ts'
 import { getInbox } from '../chat-core/api/teamChat.ts'
 import type { ConversationRef, InboxConversation, Session } from '../chat-core/api/types.ts'
 import type { ChatStore } from '../chat-core/chat/chatStore.ts'
+import type { NoticeStore } from '../chat-core/notices/notices.ts'
 import type { NotificationActions } from '../chat-core/notifications/actions.ts'
 import {
   deliveryPrefsOf,
@@ -162,6 +163,8 @@ async function tellOf(account: Session, round: Round): Promise<void> {
       // Several at once sound like one.
       const sounds = new Set<string | undefined>()
       for (const notification of news) {
+        // Nothing of an account shall come to the screen after signing out of it.
+        if (!chat.getState().accounts.some(one => accountId(one) === key)) return
         const payload = payloadOf(notification, { account, prefs, rows: inbox.conversations ?? [], onScreen })
         if (!payload) continue
         if (!(await desktop.notify(payload))) {
@@ -213,11 +216,11 @@ export function payloadOf(
 }
 
 /** Answers a function that does what a person chose on a notification, once the accounts are known. */
-export function createActionRunner({ chat, actions, openUrl, onError }: {
+export function createActionRunner({ chat, actions, openUrl, notices }: {
   chat: ChatStore
   actions: NotificationActions
   openUrl: (url: string) => void
-  onError: (text: string) => void
+  notices: NoticeStore
 }): (action: NotificationAction) => Promise<void> {
   return async ({ id, data, action, text }) => {
     await accountsKnown(chat)
@@ -225,7 +228,10 @@ export function createActionRunner({ chat, actions, openUrl, onError }: {
       const { url } = await actions.handleNotificationAction(data, action, text, id)
       if (url) openUrl(url)
     } catch (error) {
-      onError(errorText(error, 'Kunne ikke behandle varselet'))
+      const failure = errorText(error, 'Kunne ikke behandle varselet')
+      // The notification is gone, and the words of an answer would be with it.
+      const notice = { key: `notification:${id}`, text: failure, tone: 'error', retrying: false, unsent: text } as const
+      notices.getState().show(notice, text ? 0 : undefined)
     }
   }
 }

@@ -90,7 +90,9 @@ export function createNotificationActions(
           return { ref }
         }
       }
-      await postReadUpTo(client, ref, seq)
+      const reading = postReadUpTo(client, ref, seq)
+      // An answer has arrived, whatever becomes of this: nobody shall write it again.
+      await (action === 'reply' ? reading.catch(() => undefined) : reading)
       return { ref }
     },
   }

@@ -118,7 +118,11 @@ test('removing an account forgets its cookies and pictures, but not a sign-in th
   expect(app.state.upstream).toBe(dev)
   for (const clear of caches) expect(clear).not.toHaveBeenCalled()
   await app.signIn(ola)
+  const left: unknown[] = []
+  followers.portal.forget = async () => void left.push(app.state.session?.accounts.length)
   await app.session.save(kariOnDev)
+  // Nothing goes out or comes back in its name any more while it is being forgotten.
+  expect(left).toEqual([1])
   expect(await app.holder(kari)).toBeUndefined()
   for (const clear of caches) expect(clear).toHaveBeenCalledOnce()
   expect(await app.jars.signIn(stage).cookies.get({})).toHaveLength(1)

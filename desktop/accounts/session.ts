@@ -108,11 +108,12 @@ export function createSessionKeeper(options: {
       if (isWanted) await seed(account, signal)
       else if (state.freshSignIns.has(account.baseUrl)) await seed(account, signal).catch(leaveUnseeded)
     }
+    // First, so that no late answer signs an account in again that is being forgotten.
+    state.session = session
+    followActive(session)
     for (const account of before?.accounts ?? []) {
       if (!isIn(session.accounts)(account)) await forgetAccount(account)
     }
-    state.session = session
-    followActive(session)
     if (moved && previous) followers.portal.accountChanged()
 
     if (!(await files.write(path, JSON.stringify(session)))) return false

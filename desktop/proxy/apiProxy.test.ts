@@ -175,11 +175,16 @@ test.each([
   ['a newer sign-in leaves its cookie', normalizeSession({ ...kari, createdAt: 'later' }), 200, ['newer']],
 ])('a refresh that is answered after %s', async (_, session, status, cookies) => {
   const jar = world.jars.account(world.state.session!.accounts[0]!)
-  serve = async () => {
-    world.state.session = session
-    if (session) await jar.cookies.set({ url: stage, name: TOKEN, value: 'newer' })
-    return Response.json({ token: 'new', cookieName: TOKEN })
-  }
+  // Its beginning is there already, and its end comes late.
+  const body = new ReadableStream({
+    async pull(controller) {
+      world.state.session = session
+      if (session) await jar.cookies.set({ url: stage, name: TOKEN, value: 'newer' })
+      controller.enqueue(Buffer.from(JSON.stringify({ token: 'new', cookieName: TOKEN })))
+      controller.close()
+    },
+  }, { highWaterMark: 0 })
+  serve = () => new Response(body)
   const headers = { 'x-zelto-account': accountId(kari) }
   expect((await world.call('/api/app-login/refresh', { method: 'POST', headers })).status).toBe(status)
   expect((await jar.cookies.get({})).map(({ value }) => value)).toEqual(cookies)

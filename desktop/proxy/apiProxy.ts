@@ -64,14 +64,16 @@ export function createApiProxy(options: {
     }
     const signsIn =
       request.method === 'POST' && pathname.startsWith('/api/auth/callback/') && !request.headers.has('x-zelto-account')
-    const login = accountOf(request, baseUrl)?.createdAt
+    const signedInAt = accountOf(request, baseUrl)?.createdAt
     const answer = await (signsIn ? signIn(jar, url, init, baseUrl) : fetchUpstream(jar, url, init))
     if (pathname !== '/api/app-login/refresh' || !answer.ok) return answer
+    // First: the end of an answer can come long after its beginning.
+    const login = (await answer.json()) as Record<string, unknown>
     // Who has signed out meanwhile must not be signed in again by a late answer.
     if (!jarFor(request, baseUrl)) return unregistered()
     // And who has signed in again keeps the newer login.
-    if (accountOf(request, baseUrl)?.createdAt !== login) return Response.json({ alive: true })
-    return keepRefreshedCookie(answer, jar, baseUrl)
+    if (accountOf(request, baseUrl)?.createdAt !== signedInAt) return Response.json({ alive: true })
+    return keepRefreshedCookie(login, jar, baseUrl)
   }
 
   async function signIn(jar: PlatformSession, url: string, init: UpstreamInit, baseUrl: string): Promise<Response> {
@@ -140,8 +142,11 @@ function forPage(answer: Response, { baseUrl, url }: ProxyTarget): Response {
 }
 
 /** Puts a renewed session cookie into the jar; the page only learns whether the session lives. */
-async function keepRefreshedCookie(answer: Response, jar: PlatformSession, baseUrl: string): Promise<Response> {
-  const { alive, token, cookieName } = (await answer.json()) as Record<string, unknown>
+async function keepRefreshedCookie(
+  { alive, token, cookieName }: Record<string, unknown>,
+  jar: PlatformSession,
+  baseUrl: string,
+): Promise<Response> {
   const renewed = Boolean(token && cookieName)
   if (renewed) {
     const cookie = sessionCookie(cookieName, token)
