@@ -57,13 +57,15 @@ export async function sendOnce<Work, Before, Item>(
  * item, and rejects with the failure.
  */
 export function createSendOnce<Work, Before, Item>() {
-  let lost: LostTry<Work, Before> | null = null
+  /** Other work may be done between two tries. */
+  let lost: readonly LostTry<Work, Before>[] = []
   return async (sending: Omit<Sending<Work, Before, Item>, 'lost'>): Promise<Item> => {
-    const isAgain = lost !== null && sameValue(lost.work, sending.work)
-    const outcome = await sendOnce({ ...sending, lost: isAgain ? lost : null })
-    lost = outcome.state === 'failed' ? outcome.lost : null
-    if (outcome.state === 'failed') throw outcome.error
-    return outcome.item
+    const isSame = ({ work }: LostTry<Work, Before>) => sameValue(work, sending.work)
+    const outcome = await sendOnce({ ...sending, lost: lost.find(isSame) })
+    lost = lost.filter(one => !isSame(one))
+    if (outcome.state !== 'failed') return outcome.item
+    if (outcome.lost) lost = [...lost, outcome.lost]
+    throw outcome.error
   }
 }
 

@@ -95,12 +95,13 @@ test('a group whose answer got lost is found, and not made twice', async () => {
   const group = { company: 'solbakken', kind: 'group', title: 'Julebord ', topic: '', members: [JONAS] } as const
   expect(rowOf(chat, await createGroup(group))).toMatchObject({ title: 'Julebord' })
 
-  // Nobody can look either; whoever presses again gets the one that is there.
+  // Nobody can look either; whoever presses again gets the one that is there, also after making another group.
   const summer = { ...group, title: 'Sommerfest' }
   office.workspace.faults.add({ path: '/conversations', method: 'POST', cut: true, times: 1 })
   office.workspace.faults.add({ path: '/conversations', method: 'GET', status: 503 })
   for (const _press of [1, 2]) await expect(createGroup(summer)).rejects.toThrow()
   office.workspace.faults.clear()
+  await createGroup({ ...group, title: 'Vinterfest' })
   const ref = await createGroup(summer)
   expect(chat.getState().conversations.filter(row => row.title === 'Sommerfest').map(row => row.conversation_id)).toEqual([ref])
 

@@ -1,11 +1,12 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { deleteComment, editComment, listComments, postComment, type CommentPage } from '../api/drive.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import type { ApiClient } from '../api/client.ts'
 import { driveErrorText, isAbsentError } from '../api/driveErrors.ts'
 import type { DriveComment } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { createSendOnce, newIn } from '../sendOnce.ts'
 import { append } from './listActions.ts'
 import { findDriveFile, patchDriveFile, type DriveLists } from './records.ts'
 import { setSupport, type DriveSupportStore } from './support.ts'
@@ -60,6 +61,7 @@ export function createDriveCommentsStore(
   let probedAt = -Infinity
   /** Documents with a comment on its way. Whoever comes back to one must not post it again. */
   let underway = new Set<string>()
+  const postOnce = createSendOnce<{ fileId: string; body: string; me: string }, readonly string[], DriveComment>()
 
   const store = createStore<DriveCommentsState>()((set, get) => {
     /** Answers a test for after a wait: are the comments still those of the same document? */
@@ -129,12 +131,12 @@ export function createDriveCommentsStore(
         }
         try {
           const { client } = chat.getState()
-          const comment = await postComment(client, fileId, body).catch(async (error: unknown) => {
-            // The answer alone may be lost. Posted again, the comment would stand there twice.
-            const isUnknown = error instanceof ZeltoHttpError && error.isTransient && loaded && !cursor
-            const arrived = isUnknown && (await findPosted(client, fileId, body, comments))
-            if (!arrived) throw error
-            return arrived
+          const comment = await postOnce({
+            work: { fileId, body, me: client.me },
+            note: async () => (loaded && !cursor ? comments : await allComments(client, fileId)).map(commentId),
+            send: () => postComment(client, fileId, body),
+            find: async ({ before }) =>
+              newIn(await allComments(client, fileId), before, commentId).find(one => one.mine && one.body === body),
           })
           settle()
           if (isSameAccount()) {
@@ -210,22 +212,15 @@ export function createDriveCommentsStore(
   return store
 }
 
-/** The person's comment with these words that wasn't there before. */
-async function findPosted(
-  client: ApiClient,
-  fileId: string,
-  body: string,
-  known: readonly DriveComment[],
-): Promise<DriveComment | undefined> {
-  const ids = new Set(known.map(commentId))
+async function allComments(client: ApiClient, fileId: string): Promise<DriveComment[]> {
+  const comments: DriveComment[] = []
   let cursor: string | null = null
   do {
-    const page: CommentPage | null = await listComments(client, fileId, { cursor }).catch(() => null)
-    const found = page?.comments.find(one => one.mine && one.body === body && !ids.has(one.comment_id))
-    if (found) return found
-    cursor = page?.next_cursor ?? null
+    const page: CommentPage = await listComments(client, fileId, { cursor })
+    comments.push(...page.comments)
+    cursor = page.next_cursor
   } while (cursor)
-  return undefined
+  return comments
 }
 
 const commentId = (comment: DriveComment) => comment.comment_id

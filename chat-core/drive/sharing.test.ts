@@ -45,6 +45,16 @@ test('documents go into a conversation one by one, and a lost answer posts none 
   await eventually(() => expect(shared.getState().loaded).toBe(true))
   const documents = shared.getState().items.filter(item => item.kind === 'drive')
   expect(documents.map(({ available, name }) => [available, name])).toEqual([[true, 'a'], [true, 'c'], [true, 'a']])
+
+  // Nobody can look either. Whoever presses again, with the conversation as it is by then, finds it.
+  const sent = posted()
+  office.workspace.faults.add({ path: '/share-to-chat', cut: true, times: 1 })
+  office.workspace.faults.add({ path: '/messages', method: 'GET', status: 503 })
+  const share = () => shareToChat(ingrid, files[1]!.file_id, rows()[0]!, 'existing')
+  expect(await share()).toBe(false)
+  office.workspace.faults.clear()
+  await ingrid.chat.getState().refreshConversations()
+  expect([await share(), posted() - sent]).toEqual([true, 1])
 })
 
 test('a share dialog notices that a right is gone, and answers nothing once it is closed', async () => {

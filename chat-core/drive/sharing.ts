@@ -1,7 +1,8 @@
 /** Documents on their way into conversations. */
-import { emptyAnswer } from '../api/answers.ts'
+import { accountId } from '../../common/account.ts'
+import { emptyAnswer, isMessage, listIn } from '../api/answers.ts'
 import { shareFileToChat, type GrantMode } from '../api/drive.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import type { ApiClient } from '../api/client.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
 import type { DriveFile, DrivePublicLink } from '../api/driveRecords.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
@@ -9,6 +10,7 @@ import { createConversation, listMessages } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, DirectoryMember } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { mayBeSecure } from '../secure/conversations.ts'
+import { createSendOnce } from '../sendOnce.ts'
 import { foldForSearch } from '../text/fold.ts'
 import { memberDisplayName } from '../text/people.ts'
 import { runChange } from './changes.ts'
@@ -60,32 +62,39 @@ export async function resolveShareTarget(
 
 export type SharedDocument = { message_seq: number; conversation_id: string }
 
+type Sharing = { account: string; fileId: string; ref: ConversationRef; grantMode: GrantMode }
+const shareOnce = createSendOnce<Sharing, number, SharedDocument>()
+const unconfirmed = emptyAnswer('message_seq')
+
 /**
  * Answers null when nothing confirms that the message is there. After an answer that got lost, or says nothing, the
  * conversation itself tells: sent again, the document would stand there twice.
  */
-export async function shareDocument(
+export function shareDocument(
   client: ApiClient,
   fileId: string,
   { ref, lastSeq }: ShareAddress,
   grantMode: GrantMode,
 ): Promise<SharedDocument | null> {
   const { company, id } = parseRef(ref)
-  let failure: unknown = null
-  try {
-    const answer = await shareFileToChat(client, fileId, { conversationId: ref, grantMode }, company)
-    const { message_seq: seq, conversation_id: where = id } = answer
-    if (seq) return { ...answer, message_seq: seq, conversation_id: where }
-  } catch (error) {
-    if (!(error instanceof ZeltoHttpError && error.isTransient)) throw error
-    failure = error
-  }
-  const page = await listMessages(client, ref, { afterSeq: lastSeq }).catch(() => null)
-  const posted = page?.messages?.find(message =>
-    message.sender_email === client.me && message.attachments?.some(one => one.drive_file_id === fileId))
-  if (posted) return { message_seq: posted.message_seq, conversation_id: id }
-  if (failure) throw failure
-  return null
+  return shareOnce({
+    work: { account: accountId(client), fileId, ref, grantMode },
+    note: async () => lastSeq,
+    async send() {
+      const answer = await shareFileToChat(client, fileId, { conversationId: ref, grantMode }, company)
+      const { message_seq: seq, conversation_id: where = id } = answer
+      if (!seq) throw unconfirmed
+      return { ...answer, message_seq: seq, conversation_id: where }
+    },
+    async find({ before }) {
+      const posted = listIn(await listMessages(client, ref, { afterSeq: before }), 'messages', isMessage).find(message =>
+        message.sender_email === client.me && message.attachments?.some(one => one.drive_file_id === fileId))
+      return posted && { message_seq: posted.message_seq, conversation_id: id }
+    },
+  }).catch((error: unknown) => {
+    if (error === unconfirmed) return null
+    throw error
+  })
 }
 
 export type ShareResult = {

@@ -149,6 +149,21 @@ test('opening a thread marks it read, and a late answer opens nothing', async ()
   expect(findThread(mail, 'Rundstykker').unread_count).toBe(0)
 })
 
+test('an answer shows in its thread, though that was opened once more while the answer was on its way', async () => {
+  const { mail, wire } = await openMail()
+  await mail.getState().refresh()
+  const thread = findThread(mail, 'rugmel')
+  await mail.getState().open(thread)
+  mail.getState().startReply(mail.getState().messages.at(-1)!, false)
+  mail.getState().write({ body: 'Torsdag passer' })
+  const arrive = await wire.hold('/threads/t1/messages', () => mail.getState().open(thread))
+  workspace.faults.add({ path: '/threads/t1/messages', delay: 30 })
+  expect(await press(mail)).toBe(true)
+  await arrive()
+  await vi.waitFor(() => expect(mail.getState().loadingThread).toBe(false))
+  expect(mail.getState().messages.at(-1)!.body_text).toMatch(/^Torsdag passer/)
+})
+
 test('a private answer after one to all goes to one person', async () => {
   const { mail } = await openMail()
   await mail.getState().refresh()

@@ -15,6 +15,7 @@ const NOT_CONFIRMED = 'Fikk ikke bekreftet endringen. Sjekk listen før du prøv
 export function createThreads(world: MailWorld): ThreadActions {
   const { clock, get, set } = world
   const now = () => new Date(clock.now()).toISOString()
+  let reads = 0
 
   /** Replaces the records of these threads in the list. */
   const changed = (threads: readonly MailThread[], action: MailAction) => {
@@ -33,7 +34,9 @@ export function createThreads(world: MailWorld): ThreadActions {
     async open(thread) {
       set({ activeThread: thread, messages: [], loadingThread: true, threadError: null, selected: [] })
       const { client, isCurrent } = callerOf(world)
-      const isOpen = () => isCurrent() && get().activeThread?.thread_id === thread.thread_id && get().loadingThread
+      // A thread is read again after an answer was sent, and an older reading doesn't have that.
+      const turn = ++reads
+      const isOpen = () => isCurrent() && turn === reads && get().activeThread?.thread_id === thread.thread_id
       try {
         const messages = await getMailThreadMessages(client, thread.thread_id, thread.connection_id)
         if (!isOpen()) return
