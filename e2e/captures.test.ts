@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { embeddedPage, people, signIn, systemBrowser, test } from './support/app.ts'
+import { embeddedPage, fault, people, signIn, systemBrowser, test } from './support/app.ts'
 import { composer, message, openConversation, press } from './support/page.ts'
 
 test('the screen is recorded into the conversation where somebody asked for it', async ({ openApp }) => {
@@ -30,6 +30,8 @@ test('the screen is recorded into the conversation where somebody asked for it',
 test('the partner’s portal opens in the window after one login, and hears but never sees', async ({ openApp }) => {
   const app = await openApp({ testPicture: true })
   const { page } = app
+  // With it comes the company that a new account opens, which must not end a login that has begun.
+  await fault({ path: '/conversations', method: 'GET', delay: 4000 })
   await signIn(page, people()[0]!)
   await page.getByRole('tab', { name: 'Marivent', exact: true }).click()
   await press(page, 'Logg inn i Marivent')

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { fault, people, signIn, test } from './support/app.ts'
-import { composer, message, openConversation, press, row } from './support/page.ts'
+import { composer, message, openConversation, press, row, untilStill } from './support/page.ts'
 
 const text = (page: Page) => composer(page).inputValue()
 
@@ -137,11 +137,14 @@ test('typing draws neither the list nor a message nor a chip again', async ({ op
   await page.getByRole('article').first().waitFor()
   await composer(page).fill('Til rydding: ')
   await page.getByRole('button', { name: 'Rydd opp' }).waitFor()
-  await page.waitForTimeout(500)
   await page.evaluate(() => {
     const drawn: string[] = []
     Object.assign(window, { drawn, __zeltoRenderProbe: (name: string) => drawn.push(name) })
   })
+  const drawn = () => page.evaluate(() => (window as unknown as { drawn: string[] }).drawn)
+  // The suggestions move the messages, and those that come near the view are drawn once the list has come to rest.
+  await untilStill(async () => (await drawn()).length)
+  const before = await drawn()
   await composer(page).pressSequentially('Femti tegn uten at noe annet enn feltet blir tegnet.')
-  expect(await page.evaluate(() => (window as unknown as { drawn: string[] }).drawn)).toEqual([])
+  expect((await drawn()).slice(before.length)).toEqual([])
 })

@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { postInSlack } from '../workspace-server/areas/slack/slack.ts'
 import { createTransport } from '../workspace-server/testing/transport.ts'
 import { createWorkspace } from '../workspace-server/workspace.ts'
+import { untilStill } from './support/page.ts'
 
 /** The kit on its development page: what only a real engine can tell about places, keys, colours and long lists. */
 let server: ViteDevServer
@@ -178,7 +179,7 @@ test('a long list keeps its end and the row that is read, whatever comes', async
   await press('Hopp')
   await expect.poll(() => placeOf(5000)).toBeGreaterThan(200)
   // The list stays on its way until all sizes around the row are known.
-  await page.waitForTimeout(400)
+  await untilStill(() => placeOf(5000))
   const before = await placeOf(5000)
   for (const change of ['Eldre', 'Ny', 'Begge veier']) {
     await press(change)
@@ -252,7 +253,7 @@ test('whoever reads in Slack keeps their place, whatever comes and fails', async
 
   await list.hover()
   await page.mouse.wheel(0, -3000)
-  await page.waitForTimeout(500)
+  await untilStill(fromEnd)
   const read = await list.evaluateHandle(element => {
     const { top } = element.getBoundingClientRect()
     return [...element.querySelectorAll('article')].find(row => row.getBoundingClientRect().top > top)!

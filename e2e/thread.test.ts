@@ -1,22 +1,20 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fault, people, signIn, test } from './support/app.ts'
-import { composer, message, openConversation, press, pressBeside, write } from './support/page.ts'
+import { composer, message, openConversation, press, pressBeside, untilStill, write } from './support/page.ts'
 
 const list = (page: Page) => page.getByRole('region', { name: 'Meldinger' })
 
 /** Where the first whole message of the view stands, once the wheel has come to rest. */
-const reading = (page: Page) =>
-  list(page).evaluate(async view => {
-    for (let [last, still] = [view.scrollTop, 0]; still < 5; still += 1) {
-      await new Promise(done => setTimeout(done, 80))
-      if (last !== view.scrollTop) [last, still] = [view.scrollTop, 0]
-    }
+async function reading(page: Page) {
+  await untilStill(() => list(page).evaluate(view => view.scrollTop))
+  return list(page).evaluate(view => {
     const { top } = view.getBoundingClientRect()
     const rows = [...view.querySelectorAll<HTMLElement>('[data-row^="m-"]')]
     const row = rows.find(one => one.getBoundingClientRect().top >= top)
     return { key: row?.dataset['row'] ?? '', top: (row?.getBoundingClientRect().top ?? 0) - top }
   })
+}
 
 const topOf = (page: Page, key: string) =>
   list(page).evaluate(

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { useStore } from 'zustand'
 import type { PortalBounds, PortalState } from '../../common/records.ts'
+import type { ChatState } from '../../chat-core/chat/state.ts'
 import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
 import { useHost, type PortalHost } from '../host.tsx'
 import { PrimaryPillButton, Pressable } from '../kit/index.ts'
@@ -21,7 +22,8 @@ function Panel({ portal }: { portal: PortalHost }) {
   const [mounts, setMounts] = useState(0)
   const remount = () => setMounts(count => count + 1)
   const account = useChat(state => [state.session?.baseUrl, state.me, state.company].join('|'))
-  const state = usePortal(portal, place, `${account} ${mounts}`, remount)
+  const isSettled = useChat(hasItsCompany)
+  const state = usePortal(portal, place, isSettled ? `${account} ${mounts}` : null, remount)
   const isCovered = useCovered()
   useReload(remount)
   return (
@@ -50,6 +52,13 @@ function Panel({ portal }: { portal: PortalHost }) {
   )
 }
 
+/**
+ * The list of conversations says which company a new account opens. A login at the portal belongs to one company, so
+ * that one begun before would be lost.
+ */
+const hasItsCompany = ({ companies, company, stale }: ChatState) =>
+  company !== '' || (companies.length === 0 && !stale)
+
 /** What lies over the window would lie under the portal's page. */
 function useCovered(): boolean {
   const { calls, meetings, voice } = useStores()
@@ -60,13 +69,18 @@ function useCovered(): boolean {
   return hasOverlay || inMeeting || rings || hasVoicePanel
 }
 
-/** Keeps the portal's page in `place` while the screen is shown. Another `visit` begins anew. */
-function usePortal(portal: PortalHost, place: RefObject<HTMLDivElement | null>, visit: string, remount: () => void) {
+/** Keeps the portal's page in `place` while the screen is shown. Another `visit` begins anew; null waits for one. */
+function usePortal(
+  portal: PortalHost,
+  place: RefObject<HTMLDivElement | null>,
+  visit: string | null,
+  remount: () => void,
+) {
   const [state, setState] = useState<PortalState>(LOADING)
   const startAnew = useEffectEvent(remount)
   useEffect(() => {
     const element = place.current
-    if (!element) return
+    if (!element || visit === null) return
     let isCurrent = true
     const show = (news: PortalState) => {
       if (isCurrent) setState(news)
@@ -91,7 +105,7 @@ function usePortal(portal: PortalHost, place: RefObject<HTMLDivElement | null>, 
       portal.close()
     }
   }, [portal, place, visit])
-  return state
+  return visit === null ? LOADING : state
 }
 
 const LOADING: PortalState = { state: 'loading', error: '' }

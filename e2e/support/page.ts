@@ -30,6 +30,17 @@ export const pressBeside = (shown: Locator, name: string) =>
     await shown.getByRole('button', { name }).click({ timeout: 5000 })
   }, 60_000)
 
+/** Waits until what the page tells stays the same for a while. A busy page answers late, and so is waited for longer. */
+export async function untilStill(read: () => Promise<unknown>): Promise<void> {
+  let last = await read()
+  for (let same = 0; same < 5;) {
+    await new Promise(done => setTimeout(done, 80))
+    const now = await read()
+    same = now === last ? same + 1 : 0
+    last = now
+  }
+}
+
 /** Opens a conversation from the list, and waits until it is there. */
 export async function openConversation(page: Page, title: string): Promise<void> {
   const wanted = row(page, title)
