@@ -5,6 +5,7 @@ import { getAssistantConversation, listAssistantConversations, type AssistantMes
 import { createChatStore, type ChatStore } from '../chat/chatStore.ts'
 import { createWire, INGRID, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createAssistantStore } from './assistantStore.ts'
+import { proposedQuestions } from './messages.ts'
 import type { AssistantStore } from './state.ts'
 
 const HANNE = 'hanne.dahl@solbakken.example'
@@ -219,6 +220,22 @@ test('nothing of one company or account shows in another, and half a question wa
   await state().open(id)
   expect(state().draft).toBe('og så')
   expect(last()).toMatchObject({ text: 'Om hemmelig: ', stopped: true })
+})
+
+test('a proposed question stands below what is half written, and gives way to the next one', () => {
+  const [today, order] = proposedQuestions
+  const begin = (question: string) => {
+    state().close()
+    state().startNew(question)
+    return state().draft
+  }
+  expect([begin(today), begin(order)]).toEqual([today, order])
+  state().setDraft('Hvor mye mel har vi?\n')
+  expect(begin(today)).toBe(`Hvor mye mel har vi?\n${today}`)
+  expect(begin(order)).toBe(`Hvor mye mel har vi?\n${order}`)
+  // Whoever has gone on with it has made it their own.
+  state().setDraft(`${order} til Fjordfrakt`)
+  expect(begin(today)).toBe(`${order} til Fjordfrakt\n${today}`)
 })
 
 test('a page that tells of itself while an answer is cut off has the last word', async () => {

@@ -10,7 +10,7 @@ import { newUuid } from '../uuid.ts'
 import { keepSame } from '../values.ts'
 import { createAsking } from './asking.ts'
 import { createDesk, isKeptHere, type Desk } from './desk.ts'
-import { conversationTitleFrom, hasText } from './messages.ts'
+import { conversationTitleFrom, hasText, withQuestion } from './messages.ts'
 import { createPressing } from './pressing.ts'
 import { nothingOpen, type AssistantState, type AssistantStore } from './state.ts'
 
@@ -118,9 +118,10 @@ function createConversations({ getState: get, setState: set }: AssistantStore, d
       desk.change(thread, { conversation: { ...now, title: now.title || before.title, messages } })
     },
 
-    startNew() {
+    startNew(question) {
       const now = clock.now()
       desk.turnTo(desk.threadOf({ id: newUuid(), title: '', createdAt: now, updatedAt: now, messages: [] }, 'here'))
+      if (question) desk.setDraft(withQuestion(get().draft, question))
     },
 
     close: () => desk.turnTo(null),

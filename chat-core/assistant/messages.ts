@@ -83,6 +83,16 @@ export function conversationTitleFrom(text: string): string {
   return line.length > 48 ? `${line.slice(0, 47)}…` : line || 'Ny samtale'
 }
 
+/** What somebody may begin with who has no question yet. */
+export const proposedQuestions = ['Hjelp meg å prioritere dagens arbeid', 'Hjelp meg å følge opp en ordre'] as const
+
+/** The question below what is half written. A proposed one that nobody has gone on with gives way to it. */
+export function withQuestion(draft: string, question: string): string {
+  const untouched = proposedQuestions.find(one => `\n${draft}`.endsWith(`\n${one}`)) ?? ''
+  const written = draft.slice(0, draft.length - untouched.length).trimEnd()
+  return written ? `${written}\n${question}` : question
+}
+
 /** What the person begins with when they take a message of a chat along. */
 export function questionAbout({ body }: Message, { company_name: company, ...row }: Conversation): string {
   const place = [row.display_title || row.title, company && `(${company})`].filter(Boolean).join(' ')

@@ -34,7 +34,8 @@ export type AssistantState = {
   open(id: string): Promise<void>
   /** Fetches the open conversation again: another machine may have gone on with it. */
   renew(): Promise<void>
-  startNew(): void
+  /** A question to begin with is put into the field, below what is half written there. */
+  startNew(question?: string): void
   close(): void
   /** Asks a question. One that can't be asked now stands in the field again. */
   send(text: string): Promise<void>

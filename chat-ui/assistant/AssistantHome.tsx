@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import type { AssistantConversation } from '../../chat-core/api/assistant.ts'
+import { proposedQuestions } from '../../chat-core/assistant/messages.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import {
   ErrorLine, FloatingButton, IconTile, Middle, Pressable, ScrollArea, SectionHeader, Spinner, Text, useStill, walkRows,
@@ -11,8 +12,6 @@ import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useAssistant, useStores } from '../stores.tsx'
 import styles from './assistant.module.css'
 import { Introduction, introduction } from './Introduction.tsx'
-
-const suggestions = ['Hjelp meg å prioritere dagens arbeid', 'Hjelp meg å følge opp en ordre']
 
 /** Where conversations with the assistant begin, and where the earlier ones are found. */
 export function AssistantHome() {
@@ -27,11 +26,7 @@ export function AssistantHome() {
     if (isActive || !assistant.getState().listed) void assistant.getState().refresh()
   }, [assistant, company, isActive])
 
-  const begin = (question?: string) => {
-    const { setDraft, startNew } = assistant.getState()
-    startNew()
-    if (question) setDraft(question)
-  }
+  const begin = (question?: string) => assistant.getState().startNew(question)
   return (
     <>
       <ScrollArea className={styles.scroller}>
@@ -40,7 +35,7 @@ export function AssistantHome() {
           <CompanyFilterButton mode="home" />
           <Introduction text={introduction}>
             <div className={styles.suggestions}>
-              {suggestions.map(text => (
+              {proposedQuestions.map(text => (
                 <Pressable key={text} className={styles.suggestion} aria-label={text} onPress={() => begin(text)}>
                   {text} →
                 </Pressable>

@@ -230,9 +230,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   ]
 
   function takeToNuvra() {
-    const { setDraft, startNew } = assistant.getState()
-    startNew()
-    setDraft(questionAbout(message, conversation))
+    assistant.getState().startNew(questionAbout(message, conversation))
     shell.getState().setTab('nuvra')
   }
   async function save() {
