@@ -1,6 +1,7 @@
 import { Window } from 'happy-dom'
 import { expect, test, vi } from 'vitest'
 import { artifactTemplate } from './artifacts/document/templates.ts'
+import { editedReply } from './cards/linkCards.ts'
 import { createComposerStore } from './chat/composer.ts'
 import { createMessageActions } from './chat/messageActions.ts'
 import { memoryDatabase } from './chat/testing/client.ts'
@@ -24,7 +25,7 @@ test('what somebody has half-written in a section is there after a restart, and 
     const notices = createNoticeStore()
     const chat = await office.signIn(MARTE, { cache, notices })
     const messageActions = createMessageActions(chat, { composer: createComposerStore(chat), notices })
-    const { artifactWriting, assistant, feed, mail, tickets } = createCompanions(chat, {
+    const { artifactWriting, assistant, feed, linkCards, mail, tickets } = createCompanions(chat, {
       cache, messageActions, notices, secure: noSecureEngine,
     })
     const openAll = () => {
@@ -40,9 +41,10 @@ test('what somebody has half-written in a section is there after a restart, and 
       tickets.getState().reply.text,
       artifactWriting.getState().document?.title,
       assistant.getState().draft,
+      editedReply(linkCards.getState(), 'solbakken', 'a1'),
     ]
     const kept = async () => (await cache.chatCacheFor(chat.getState().session)!.keys('half-written:')).length
-    return { artifactWriting, assistant, chat, feed, kept, mail, openAll, tickets, written }
+    return { artifactWriting, assistant, chat, feed, kept, linkCards, mail, openAll, tickets, written }
   }
 
   const first = await start()
@@ -56,9 +58,12 @@ test('what somebody has half-written in a section is there after a restart, and 
   first.artifactWriting.getState().begin(artifactTemplate('markdown'), { folder: null })
   first.artifactWriting.getState().write({ title: 'Julebakst' })
   first.assistant.getState().setDraft('Hva koster mel?')
-  const all = ['Hei, Jonas', 'Ny ovn', 'Så fint', 'Kaken er på vei', 'Julebakst', 'Hva koster mel?']
+  const { conversations, openConversation } = first.chat.getState()
+  await openConversation(conversations.find(row => !row.mode)!.conversation_id)
+  first.linkCards.getState().editReply('solbakken', 'a1', 'Pakken kommer')
+  const all = ['Hei, Jonas', 'Ny ovn', 'Så fint', 'Kaken er på vei', 'Julebakst', 'Hva koster mel?', 'Pakken kommer']
   expect(first.written()).toEqual(all)
-  await eventually(async () => expect(await first.kept()).toBe(5))
+  await eventually(async () => expect(await first.kept()).toBe(6))
   leave()
   first.chat.getState().close()
 
@@ -69,7 +74,7 @@ test('what somebody has half-written in a section is there after a restart, and 
   second.mail.getState().askToClose()
   second.mail.getState().discard()
   second.artifactWriting.getState().leave()
-  await eventually(async () => expect(await second.kept()).toBe(3))
+  await eventually(async () => expect(await second.kept()).toBe(4))
   const { session } = second.chat.getState()
   await second.chat.getState().signOut()
   expect(await createChatCache(database).chatCacheFor(session)!.keys()).toEqual([])

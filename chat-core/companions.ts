@@ -158,7 +158,7 @@ export function createCompanions(chat: ChatStore, { cache, drawPage, lendFile, s
     feedAttachments: createFeedAttachments(chat),
     feedRequests,
     feedUnread,
-    linkCards: createLinkCards(chat),
+    linkCards: createLinkCards(chat, { cache }),
     mail: createMailStore(chat, { cache, notices }),
     mediaPrefs,
     meetingDay: createMeetingDayStore(chat),

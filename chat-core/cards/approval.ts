@@ -83,6 +83,8 @@ export const approvalRejectReasons = {
 } as const
 export type RejectReason = keyof typeof approvalRejectReasons
 
+export const isDecided = ({ status }: CsApproval) => Boolean(status) && status !== 'pending'
+
 export function approvalStatusText({ status = '', decided_by: decider }: CsApproval): string {
   const by = decider ? ` · ${decider.split('@')[0]}` : ''
   switch (status) {

@@ -4,16 +4,18 @@ import { approveCsApproval, fetchCsApproval, rejectCsApproval, type CsApproval }
 import { fetchPayment, type Payment } from '../api/bank.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
-import type { ChatStore } from '../chat/state.ts'
-import { approvalContext, approvalErrorText, type RejectReason } from './approval.ts'
+import { keepHalfWritten } from '../chat/halfWritten.ts'
+import { findRow } from '../chat/rows.ts'
+import type { ChatState, ChatStore } from '../chat/state.ts'
+import { mayBeSecure } from '../secure/conversations.ts'
+import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
+import { approvalContext, approvalErrorText, isDecided, type RejectReason } from './approval.ts'
 import { fetchOrderLinkStatus, type OrderLinkStatus } from './orderStatus.ts'
 
 export type ApprovalCard = {
   approval?: CsApproval
   /** Why there is none to show. */
   loadError?: string
-  /** The reply as the person is changing it. */
-  edited?: string
   isSending?: boolean
   /** What became of the last decision, when it wasn't taken. */
   actionError?: string
@@ -28,7 +30,15 @@ type Cards = {
   payments: Readonly<Record<string, PaymentCard>>
   orders: Readonly<Record<string, OrderCard>>
 }
+/** A reply as somebody is changing it. `secure`: some of it may have been written in a secure conversation. */
+type EditedReply = { text: string; secure: boolean }
+type Replies = Readonly<Record<string, EditedReply>>
+
 export type LinkCardsState = Cards & {
+  /** The open one, or ''. */
+  account: string
+  /** By account and card. */
+  replies: Readonly<Record<string, Replies>>
   /** What is shown already stays until the answer is here. */
   loadApproval(company: string, approvalId: string): Promise<void>
   /** For a card that comes into sight, which may be often while somebody scrolls. */
@@ -45,12 +55,19 @@ export type LinkCardsStore = StoreApi<LinkCardsState>
 /** The name of a card among those of its kind. */
 export const cardKey = (company: string, id: string) => `${company}:${id}`
 
+/** The reply as the person is changing it; undefined while it stays as it was. */
+export const editedReply = ({ account, replies }: LinkCardsState, company: string, id: string): string | undefined =>
+  replies[account]?.[cardKey(company, id)]?.text
+
 /**
  * What links in messages lead to, as far as it was fetched. It stays as long as the conversation is open, so that a card
- * which comes back into sight has its height at once. A reply that somebody is writing outlives the conversation, and waits
- * while another account is open.
+ * which comes back into sight has its height at once. A reply that somebody is changing waits for its account until the
+ * card is decided.
  */
-export function createLinkCards(chat: ChatStore): LinkCardsStore {
+export function createLinkCards(
+  chat: ChatStore,
+  { cache = createChatCache(null) }: { cache?: Pick<ChatCache, 'chatCacheFor' | 'onDropped'> } = {},
+): LinkCardsStore {
   const store = createStore<LinkCardsState>()((set, get) => {
     /** Counts the loads of each card: only the latest may answer. */
     const loads = new Map<string, number>()
@@ -59,6 +76,12 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
 
     function change<Kind extends keyof Cards>(kind: Kind, key: string, fields: Cards[Kind][string]): void {
       set(state => ({ [kind]: { ...state[kind], [key]: { ...state[kind][key], ...fields } } }) as Partial<Cards>)
+    }
+
+    function changeReply(account: string, key: string, reply: EditedReply | null): void {
+      const { replies } = get()
+      const { [key]: _, ...others } = replies[account] ?? {}
+      set({ replies: { ...replies, [account]: reply ? { ...others, [key]: reply } : others } })
     }
 
     /** Answers what `fetch` does, unless the card was asked for again by then. */
@@ -79,7 +102,9 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
       const outcome = await latest(`approval ${key}`, () => fetchCsApproval(chat.getState().client, company, id))
       if (!outcome) return
       if ('answer' in outcome && outcome.answer?.approval_request) {
-        change('approvals', key, { approval: outcome.answer.approval_request, loadError: undefined })
+        const approval = outcome.answer.approval_request
+        change('approvals', key, { approval, loadError: undefined })
+        if (isDecided(approval)) changeReply(get().account, key, null)
       } else if (!isPassing(outcome) || !get().approvals[key]?.approval) {
         change('approvals', key, { loadError: textFor(outcome, {
           403: 'Du har ikke tilgang til denne godkjenningen.',
@@ -106,6 +131,8 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
 
     return {
       ...nothing,
+      account: openAccountId(chat.getState()),
+      replies: {},
       loadApproval,
       loadPayment,
       async refreshApproval(company, id) {
@@ -116,17 +143,24 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
         const key = cardKey(company, id)
         if (!isFresh(`payment ${key}`, get().payments[key]?.payment)) await loadPayment(company, id)
       },
-      editReply: (company, id, text) =>
-        change('approvals', cardKey(company, id), { edited: text ?? undefined, actionError: undefined }),
+      editReply(company, id, text) {
+        const key = cardKey(company, id)
+        const { account, replies } = get()
+        const { activeId, conversations } = chat.getState()
+        const secure = replies[account]?.[key]?.secure || mayBeSecure(findRow(conversations, activeId))
+        changeReply(account, key, text === null ? null : { text, secure })
+        change('approvals', key, { actionError: undefined })
+      },
 
       async decide(company, id, decision) {
         const key = cardKey(company, id)
-        const card = get().approvals[key]
+        const { account, approvals } = get()
+        const card = approvals[key]
         if (!card?.approval || card.isSending) return
         change('approvals', key, { isSending: true, actionError: undefined })
         const isCurrent = sameAccount(chat.getState)
         const { client } = chat.getState()
-        const reply = decision.kind === 'edit' ? card.edited?.trim() : undefined
+        const reply = decision.kind === 'edit' ? editedReply(get(), company, id)?.trim() : undefined
         const isChanged = reply !== approvalContext(card.approval).draft.trim()
         let error: string | null = null
         try {
@@ -137,10 +171,11 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
         } catch (failure) {
           error = approvalErrorText(failure)
         }
+        if (error === null) changeReply(account, key, null)
         if (!isCurrent()) return
         const status = decision.kind === 'reject' ? 'rejected' : 'executed'
         change('approvals', key, error === null
-          ? { edited: undefined, approval: { ...card.approval, status, decided_by: chat.getState().me } }
+          ? { approval: { ...card.approval, status, decided_by: chat.getState().me } }
           : { actionError: error })
         // Also after a failure: somebody else may have decided, or the answer alone was lost.
         await loadApproval(company, id)
@@ -158,24 +193,24 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
       },
     }
   })
-  const openAccount = () => {
-    const { session } = chat.getState()
-    return session ? accountId(session) : ''
-  }
-  let account = openAccount()
-  const waiting = new Map<string, Cards['approvals']>()
-  onAccountChange(chat, () => {
-    const begun = Object.entries(store.getState().approvals).filter(([, { edited }]) => edited)
-    waiting.set(account, Object.fromEntries(begun.map(([key, { edited }]) => [key, { edited }])))
-    const signedIn = chat.getState().accounts.map(accountId)
-    for (const one of waiting.keys()) if (!signedIn.includes(one)) waiting.delete(one)
-    account = openAccount()
-    store.setState({ ...nothing, approvals: waiting.get(account) ?? {} })
-  })
+  onAccountChange(chat, () => store.setState({ ...nothing, account: openAccountId(chat.getState()) }))
   chat.subscribe(({ activeId }, before) => {
     if (activeId === before.activeId) return
-    const kept = Object.entries(store.getState().approvals).filter(([, card]) => card.isSending || card.edited)
+    const { account, approvals, replies } = store.getState()
+    const kept = Object.entries(approvals).filter(([key, card]) => card.isSending || replies[account]?.[key])
     store.setState({ ...nothing, approvals: Object.fromEntries(kept) })
+  })
+  const setReplies = (account: string, replies: Replies) =>
+    store.setState(state => ({ replies: { ...state.replies, [account]: replies } }))
+  cache.onDropped(session => setReplies(accountId(session), {}))
+  keepHalfWritten<Replies>(chat, { cache }, {
+    name: 'replies',
+    store,
+    read(account) {
+      const open = Object.entries(store.getState().replies[account] ?? {}).filter(([, { secure }]) => !secure)
+      return open.length > 0 ? Object.fromEntries(open) : null
+    },
+    restore: (account, replies) => setReplies(account, { ...replies, ...store.getState().replies[account] }),
   })
   return store
 }
@@ -183,6 +218,8 @@ export function createLinkCards(chat: ChatStore): LinkCardsStore {
 const FRESH_MS = 20_000
 
 const nothing: Cards = { approvals: {}, payments: {}, orders: {} }
+
+const openAccountId = ({ session }: Pick<ChatState, 'session'>) => (session ? accountId(session) : '')
 
 type Outcome = { answer: unknown } | { error: unknown }
 

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { ZeltoHttpError } from '../api/client.ts'
-import { createWire, INGRID } from '../chat/testing/client.ts'
+import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createChatCache, halfWrittenKey } from '../storage/chatCache.ts'
 import { sanitizeCard } from './card.ts'
-import { createLinkCards } from './linkCards.ts'
+import { createLinkCards, editedReply } from './linkCards.ts'
 import { actionErrorText, createPostActions, messageScope, runKey } from './postActions.ts'
 import type { PostAction } from './actions.ts'
 
@@ -73,17 +74,18 @@ test('a reply that may not be sent stays as it was written', async () => {
   const chat = await office.signIn(SOFIE)
   const cards = createLinkCards(chat)
   const card = () => cards.getState().approvals[PARCEL.join(':')]!
+  const reply = () => editedReply(cards.getState(), ...PARCEL)
   const { decide, editReply, loadApproval } = cards.getState()
   await loadApproval(...PARCEL)
   editReply(...PARCEL, 'Hei! Vi kommer i dag.')
   await decide(...PARCEL, { kind: 'edit' })
+  expect(reply()).toBe('Hei! Vi kommer i dag.')
   expect(card()).toMatchObject({
-    edited: 'Hei! Vi kommer i dag.',
     actionError: 'Bare en leder kan godkjenne. Spør Ingrid eller en administrator.',
     approval: { status: 'pending' },
   })
   await chat.getState().openConversation(chat.getState().conversations[0]!.conversation_id)
-  expect(card().edited).toBe('Hei! Vi kommer i dag.')
+  expect(reply()).toBe('Hei! Vi kommer i dag.')
 
   // Another account opens before the server has refused it.
   const deciding = decide(...PARCEL, { kind: 'edit' })
@@ -91,9 +93,52 @@ test('a reply that may not be sent stays as it was written', async () => {
   await chat.getState().adoptSession({ ...session, me: INGRID })
   await deciding
   expect(cards.getState().approvals).toEqual({})
+  expect(reply()).toBeUndefined()
   await chat.getState().adoptSession(session)
   await loadApproval(...PARCEL)
-  expect(card()).toEqual({ edited: 'Hei! Vi kommer i dag.', approval: expect.objectContaining({ status: 'pending' }) })
+  expect(card()).toEqual({ approval: expect.objectContaining({ status: 'pending' }) })
+  expect(reply()).toBe('Hei! Vi kommer i dag.')
+})
+
+test('a reply that somebody is changing is there after a restart, for them alone, until the card is decided', async () => {
+  const database = memoryDatabase()
+  const wire = createWire(office.workspace, INGRID)
+  async function start() {
+    const cache = createChatCache(database)
+    const chat = await office.signIn(INGRID, { cache, fetch: wire.fetch })
+    const cards = createLinkCards(chat, { cache })
+    const reply = (id: string) => editedReply(cards.getState(), 'fjordfrakt', id)
+    const kept = async () => JSON.stringify(await cache.chatCacheFor(sessionOf(INGRID))!.get(halfWrittenKey('replies')))
+    return { cards, chat, kept, reply }
+  }
+  const first = await start()
+  const { conversations, openConversation } = first.chat.getState()
+  await openConversation(conversations.find(row => row.mode === 'secure')!.conversation_id)
+  first.cards.getState().editReply('fjordfrakt', 'pakke-48211', 'Hemmelig')
+  await openConversation(directWith(first.chat, JONAS))
+  first.cards.getState().editReply('fjordfrakt', 'pakke-48211', 'Hemmelig og mer')
+  first.cards.getState().editReply(...PARCEL, 'Hei! Vi kommer i dag.')
+  await eventually(async () => expect(await first.kept()).toContain('Vi kommer i dag.'))
+  expect(await first.kept()).not.toContain('Hemmelig')
+  expect(first.reply('pakke-48211')).toBe('Hemmelig og mer')
+  first.chat.getState().close()
+
+  const { cards, chat, kept, reply } = await start()
+  await eventually(() => expect(reply('pakke-48210')).toBe('Hei! Vi kommer i dag.'))
+  await cards.getState().loadApproval(...PARCEL)
+  // Another account opens before the answer is here.
+  const answer = await wire.hold('/approve', () => cards.getState().decide(...PARCEL, { kind: 'edit' }))
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  expect(reply('pakke-48210')).toBeUndefined()
+  await answer()
+  await eventually(async () => expect(await kept()).toBe('null'))
+  await chat.getState().switchAccount(0)
+  expect(reply('pakke-48210')).toBeUndefined()
+
+  cards.getState().editReply('fjordfrakt', 'pakke-48211', 'Hei igjen!')
+  await chat.getState().signOut()
+  await chat.getState().adoptSession(sessionOf(INGRID))
+  expect(reply('pakke-48211')).toBeUndefined()
 })
 
 test('whoever decides second is told so, and what is known stays when the network fails', async () => {
@@ -101,13 +146,15 @@ test('whoever decides second is told so, and what is known stays when the networ
   const [slow, fast] = [createLinkCards(ingrid!), createLinkCards(tariq!)]
   await Promise.all([slow, fast].map(cards => cards.getState().loadApproval(...PARCEL)))
   await fast!.getState().decide(...PARCEL, { kind: 'approve' })
-  await slow!.getState().decide(...PARCEL, { kind: 'reject', reason: 'tone' })
+  slow!.getState().editReply(...PARCEL, 'Hei! Vi kommer i dag.')
+  await slow!.getState().decide(...PARCEL, { kind: 'edit' })
   const card = () => slow!.getState().approvals[PARCEL.join(':')]!
   expect(card()).toMatchObject({
     actionError: 'Noen andre har allerede avgjort denne.',
     approval: { status: 'executed', decided_by: TARIQ },
     isSending: false,
   })
+  expect(editedReply(slow!.getState(), ...PARCEL)).toBeUndefined()
 
   office.workspace.faults.add({ path: '/api/cs/', status: 503 })
   await slow!.getState().loadApproval(...PARCEL)

@@ -1,10 +1,10 @@
 import { Fragment, useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import {
-  approvalContext, approvalRejectReasons, approvalStatusText, shipmentEventText, shipmentText, type RejectReason,
-  type ShipmentEvent,
+  approvalContext, approvalRejectReasons, approvalStatusText, isDecided, shipmentEventText, shipmentText,
+  type RejectReason, type ShipmentEvent,
 } from '../../chat-core/cards/approval.ts'
-import { cardKey, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
+import { cardKey, editedReply, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
 import type { ApprovalLink } from '../../chat-core/cards/links.ts'
 import { httpsUrl } from '../../chat-core/cards/reading.ts'
 import { Column, ErrorLine, Row, Text, TextArea, TextButton, useFocusKept } from '../kit/index.ts'
@@ -27,12 +27,13 @@ export function ApprovalCard({ link, place }: { link: ApprovalLink; place: strin
   useEffect(() => void linkCards.getState().refreshApproval(company, id), [linkCards, company, id])
 
   const { approval, loadError } = card
-  const isDecided = approval?.status && approval.status !== 'pending'
   return (
     <LinkCard
       icon="inbox"
       label="Til godkjenning"
-      status={isDecided && <span style={{ color: statusInk(approval.status) }}>{approvalStatusText(approval)}</span>}
+      status={approval && isDecided(approval) && (
+        <span style={{ color: statusInk(approval.status) }}>{approvalStatusText(approval)}</span>
+      )}
     >
       {loadError ? <LoadFailure text={loadError} onRetry={load} /> : approval
         ? <Approval card={card} company={company} id={id} />
@@ -55,7 +56,8 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
   const controls = useRef<HTMLDivElement>(null)
   useFocusKept(controls)
 
-  const { approval, edited, isSending = false, actionError } = card
+  const { approval, isSending = false, actionError } = card
+  const edited = useStore(linkCards, state => editedReply(state, company, id))
   const context = approvalContext(approval)
   const { customer, subject, ticketId, draft } = context
   const isPending = approval?.status === 'pending'
