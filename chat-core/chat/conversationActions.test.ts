@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ASSISTANT_EMAIL } from '../../common/settings.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
+import { putDraft } from '../api/teamChat.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -147,10 +148,73 @@ test('whoever is taken out of the open group is told so, once the server is sure
   await jonas.getState().refreshConversations()
   await eventually(() => expect(jonas.getState()).toMatchObject({ activeId: null, thread: null, error: null }))
   const unsent = 'Jeg kommer i kveld\nJeg tar med kake'
-  expect(notices.getState().notices).toMatchObject([{ text: 'Du er ikke lenger med i samtalen.', unsent }])
+  const text = `Du er ikke lenger med i «${rowOf(ingrid, ref)!.display_title}».`
+  expect(notices.getState().notices).toMatchObject([{ text, unsent }])
   // Whoever comes after them on this machine doesn't.
   await jonas.getState().signOut()
   expect(notices.getState().notices).toEqual([])
+})
+
+test('what somebody wrote in a group that they are taken out of is kept for them, also when it isn\'t open', async () => {
+  const notices = createNoticeStore()
+  const [ingrid, jonas] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS, { notices })])
+  const { createGroup, removeMember } = createConversationActions(ingrid)
+  const make = (title: string) => createGroup({ company: 'solbakken', kind: 'group', title, topic: '', members: [JONAS] })
+  const refused = await make('Julebord')
+  const begun = await make('Dugnad')
+  const silent = await make('Lunsj')
+  const archived = await make('Bursdag')
+  const { faults } = office.workspace
+  const { refreshConversations, saveDraft, sendTo, setFlags } = jonas.getState()
+  await refreshConversations()
+  faults.add({ path: '/messages', method: 'POST', status: 403, times: 1 })
+  await sendTo(refused, 'Jeg kommer i kveld', 'a')
+  // Written on another device.
+  await putDraft(jonas.getState().client, begun, 'Jeg tar med')
+  saveDraft(archived, 'Gratulerer')
+  await setFlags(archived, { archived: true })
+
+  // Lists that lack conversations, or fail, say nothing about who is in them.
+  for (const status of [200, 500]) {
+    faults.add({ path: '/conversations', query: 'company=solbakken&include', status, body: { conversations: [] }, times: 1 })
+    await refreshConversations()
+  }
+  await refreshConversations()
+  const shown = vi.fn()
+  notices.subscribe(shown)
+  faults.add({ path: `/conversations/${parseRef(refused).id}`, method: 'GET', status: 503, times: 1 })
+  for (const ref of [refused, begun, silent]) await removeMember(ref, JONAS)
+  for (const _list of [1, 2]) await refreshConversations()
+  await eventually(() => expect(notices.getState().notices).toHaveLength(2))
+  await refreshConversations()
+  expect(shown).toHaveBeenCalledTimes(2)
+  expect(notices.getState().notices.toSorted((a, b) => a.text.localeCompare(b.text))).toMatchObject([
+    { text: 'Du er ikke lenger med i «Dugnad».', unsent: 'Jeg tar med' },
+    { text: 'Du er ikke lenger med i «Julebord».', unsent: 'Jeg kommer i kveld' },
+  ])
+  // Whoever lets them in again lets them try again.
+  expect(jonas.getState().pending).toMatchObject([{ conversationId: refused, failed: true }])
+  expect(rowOf(jonas, archived)).toMatchObject({ archived: true })
+})
+
+test('whoever was taken out of a group while the app was closed gets their words at its start', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const [ingrid, before] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS, { cache })])
+  const ref = refOf(ingrid, 'group')
+  office.workspace.faults.add({ path: '/messages', method: 'POST', status: 403, times: 1 })
+  office.workspace.faults.add({ path: '/draft', status: 503 })
+  await before.getState().sendTo(ref, 'Jeg kommer i kveld', 'a')
+  before.getState().saveDraft(ref, 'Jeg tar med')
+  const { session } = before.getState()
+  await eventually(async () => {
+    expect(await cache.loadOutbox(session)).toMatchObject([{ failed: true }])
+    expect(await cache.loadDrafts(session)).toHaveLength(1)
+  })
+  before.getState().close()
+  await createConversationActions(ingrid).removeMember(ref, JONAS)
+  const notices = createNoticeStore()
+  await office.signIn(JONAS, { cache, notices })
+  await eventually(() => expect(notices.getState().notices).toMatchObject([{ unsent: 'Jeg kommer i kveld\nJeg tar med' }]))
 })
 
 test('a customer\'s conversation is taken over and given back', async () => {
@@ -221,6 +285,24 @@ test.each([JONAS, MARTE])('%s goes on writing in a group that moves meanwhile', 
   expect(chat.getState()).toMatchObject({ replyTo: answered, error: null })
   expect(chat.getState().drafts.getState().texts[moved]).toBe('Halvferdig')
   expect(rowOf(chat, moved)).toBeDefined()
+})
+
+test('what was written in a group that isn\'t open goes along when it moves', async () => {
+  const wire = createWire(office.workspace, JONAS)
+  const notices = createNoticeStore()
+  const [ingrid, jonas] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS, { fetch: wire.fetch, notices })])
+  const ref = refOf(ingrid, 'group')
+  office.workspace.faults.add({ path: '/messages', method: 'POST', status: 403, times: 1 })
+  await jonas.getState().sendTo(ref, 'Jeg kommer i kveld', 'a')
+  wire.isDown = true
+  jonas.getState().saveDraft(ref, 'Halvferdig')
+  await runMoveCommand(ingrid.getState().client, ref, 'fjordfrakt', 'a')
+  wire.isDown = false
+  await jonas.getState().refreshConversations()
+  const moved = makeRef('fjordfrakt', parseRef(ref).id)
+  await eventually(() => expect(jonas.getState().pending).toMatchObject([{ conversationId: moved, failed: true }]))
+  expect(jonas.getState().drafts.getState().texts[moved]).toBe('Halvferdig')
+  expect(notices.getState().notices).toEqual([])
 })
 
 test('what a move means is known before it', async () => {

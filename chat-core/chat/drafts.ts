@@ -183,6 +183,12 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       else ours.delete(ref)
     },
 
+    /** What the field has, or would have if the conversation opened. Its row needn't be listed any more. */
+    textIn(row: Conversation): string {
+      const ref = row.conversation_id
+      return unsaved.has(ref) || get().activeId === ref ? textOf(ref) : (row.draft?.text ?? '')
+    },
+
     /** Keeps the draft of this device in a row that the server was asked for at `askedAt`. */
     keepIn(answer: Conversation, askedAt: number): Conversation {
       const ref = answer.conversation_id
