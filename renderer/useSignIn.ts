@@ -6,7 +6,9 @@ import {
   sessionEmailOrNull,
   SignInError,
   signInWithPassword,
+  type SignInContext,
 } from '../chat-core/api/signIn.ts'
+import { defaultTransport } from '../chat-core/api/transport.ts'
 import type { ChatStore } from '../chat-core/chat/chatStore.ts'
 import type { SignIn } from '../chat-ui/login/LoginScreen.tsx'
 import { buildSignedInSession, envApiOrigin, getDesktopBridge } from './host.ts'
@@ -17,40 +19,49 @@ export function useSignIn(chat: ChatStore): SignIn {
   const [error, setError] = useState<string | null>(null)
   const [codeSent, setCodeSent] = useState(false)
   const signInWithSms = useRef(createSmsSignIn())
+  /** Ended when the person leaves the login screen, so that a late answer opens nothing. */
+  const underWay = useRef(new AbortController())
   const bridge = getDesktopBridge()
   // The login screen comes back for the next account, and begins anew then.
   useEffect(
     () =>
       chat.subscribe((state, before) => {
         if (state.adding === before.adding) return
+        // When the account behind the screen has gone instead, the person still waits for the new one.
+        if (before.adding && state.adoption === before.adoption) {
+          underWay.current.abort()
+          setBusy(false)
+        }
         setError(null)
         setCodeSent(false)
       }),
     [chat],
   )
 
-  async function run(fallback: string, action: () => Promise<void>) {
+  async function run(fallback: string, action: (signal: AbortSignal) => Promise<void>) {
+    const { signal } = (underWay.current = new AbortController())
     setBusy(true)
     setError(null)
     try {
-      await action()
+      await action(signal)
     } catch (failure) {
+      if (signal.aborted) return
       setError(isUnreachable(failure) ? 'Kunne ikke koble til Zelto. Prøv igjen.' : messageOf(failure) || fallback)
     } finally {
-      setBusy(false)
+      if (!signal.aborted) setBusy(false)
     }
   }
 
   /** What was reached with a code counts no more. */
-  function runAnew(fallback: string, action: () => Promise<void>) {
+  function runAnew(fallback: string, action: (signal: AbortSignal) => Promise<void>) {
     signInWithSms.current = createSmsSignIn()
     return run(fallback, action)
   }
 
   /** Sign-in calls name no account, so the desktop process must know which environment they are for. */
-  async function callsFor({ baseUrl }: Environment) {
-    await bridge?.setUpstream(baseUrl)
-    return { baseUrl: envApiOrigin(baseUrl) }
+  async function callsFor(environment: Environment, signal: AbortSignal) {
+    await bridge?.setUpstream(environment.baseUrl)
+    return contextOf(environment, signal)
   }
 
   const adopt = (environment: Environment, email: string, cookie: string) =>
@@ -60,15 +71,15 @@ export function useSignIn(chat: ChatStore): SignIn {
     busy,
     error,
     onPassword: (environment, email, password) =>
-      void runAnew('innlogging feilet', async () => {
-        const { me, cookie } = await signInWithPassword(await callsFor(environment), email, password)
+      void runAnew('innlogging feilet', async signal => {
+        const { me, cookie } = await signInWithPassword(await callsFor(environment, signal), email, password)
         await adopt(environment, me, cookie)
       }),
     onSingleSignOn: bridge
       ? environment =>
-          void runAnew('innlogging feilet', async () => {
+          void runAnew('innlogging feilet', async signal => {
             if ((await bridge.signIn(environment.baseUrl)) !== true) throw new Error('innloggingen ble avbrutt')
-            const email = await sessionEmailOrNull({ baseUrl: envApiOrigin(environment.baseUrl) })
+            const email = await sessionEmailOrNull(contextOf(environment, signal))
             if (!email) throw new Error('innloggingen ga ingen bruker')
             await adopt(environment, email, '')
           })
@@ -76,14 +87,15 @@ export function useSignIn(chat: ChatStore): SignIn {
     sms: {
       codeSent,
       onRequestCode: (environment, phone) =>
-        void runAnew('kunne ikke sende kode', async () => {
-          await requestSmsCode(await callsFor(environment), phone)
+        void runAnew('kunne ikke sende kode', async signal => {
+          await requestSmsCode(await callsFor(environment, signal), phone)
           setCodeSent(true)
         }),
       onSignIn: (environment, phone, code) =>
-        void run('innlogging feilet', async () => {
-          const { me, cookie } = await signInWithSms.current(await callsFor(environment), phone, code)
+        void run('innlogging feilet', async signal => {
+          const { me, cookie } = await signInWithSms.current(await callsFor(environment, signal), phone, code)
           await adopt(environment, me, cookie)
+          if (signal.aborted) return
           signInWithSms.current = createSmsSignIn()
           setCodeSent(false)
         }),
@@ -94,6 +106,12 @@ export function useSignIn(chat: ChatStore): SignIn {
     },
   }
 }
+
+/** Its calls fail once the signal has ended, and the sign-in with them. */
+const contextOf = ({ baseUrl }: Environment, signal: AbortSignal): SignInContext => ({
+  baseUrl: envApiOrigin(baseUrl),
+  fetcher: (url, init) => defaultTransport(url, { ...init, signal }),
+})
 
 const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : '')
 

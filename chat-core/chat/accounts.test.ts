@@ -60,6 +60,27 @@ test('a switch that can\'t be saved changes nothing, and one to a lapsed login l
   expect(chat.getState()).toMatchObject({ me: JONAS, activeAccount: 0, adding: false, lapsed: null })
 })
 
+test('an account whose adding is cancelled while it is being saved is forgotten again', async () => {
+  const chat = await office.signIn(JONAS)
+  const storage = chat.getState().storage!
+  const cancelling = async (session: SavedSession) => {
+    await storage.save(session)
+    chat.getState().cancelAddAccount()
+  }
+  chat.setState({ storage: { ...storage, save: cancelling } })
+  chat.getState().beginAddAccount()
+  const { adoption } = chat.getState()
+  await chat.getState().adoptSession(sessionOf(INGRID))
+  expect(chat.getState()).toMatchObject({ me: JONAS, adoption, adding: false, error: null })
+  expect(people(chat)).toEqual([JONAS])
+  expect(await saved(chat)).toMatchObject({ accounts: [{ me: JONAS }], active: 0 })
+
+  chat.setState({ storage })
+  chat.getState().beginAddAccount()
+  await chat.getState().adoptSession(sessionOf(INGRID))
+  expect(chat.getState()).toMatchObject({ me: INGRID, activeAccount: 1 })
+})
+
 test('a lapsed login is repaired once, and the accounts file keeps the new cookie', async () => {
   const { chat } = await signInBoth()
   const { cookie } = chat.getState().session!

@@ -29,6 +29,8 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
   /** Changes of the account list wait for each other, since each is saved before it counts. */
   let changes: Promise<unknown> = Promise.resolve()
   let recovery = { account: '', startedAt: -Infinity, isRunning: false }
+  /** Tells an account that is being saved whether the person has left the sign-in meanwhile. */
+  let timesCancelled = 0
 
   function inOrder<T>(change: () => Promise<T>): Promise<T> {
     const result = changes.then(change)
@@ -103,17 +105,24 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
   // Changing the list of accounts
 
   const adoptSession = async (session: Session) => {
+    const before = timesCancelled
     const opened = await inOrder(async () => {
       const known = get().accounts
       const place = known.findIndex(isAccount(session))
       const active = place === -1 ? known.length : place
       const accounts = place === -1 ? [...known, session] : known.with(place, session)
       await save(accounts, active)
+      if (timesCancelled !== before) {
+        // The storage forgets the login of an account that is no longer there.
+        await save(known, get().activeAccount).catch((error: unknown) => set({ error: leftBehind(error) }))
+        return null
+      }
       const accountUnread = accounts.map((_, index) => get().accountUnread[index] ?? 0)
       set({ accountUnread, ...notAdding })
       notices.getState().dismiss(endedKey(session))
       return { done: adopt(session, { accounts, activeAccount: active }) }
     })
+    if (!opened) return
     await opened.done
     void refreshAccountBadges()
   }
@@ -157,8 +166,7 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
         ...(isOpen && { ...emptyAccount, ...noSession(), ...notAdding }),
         ...(!next && { status: 'signed-out' as const }),
       })
-      const told = (error: unknown) => errorText(error, 'Innloggingen kan ligge igjen på denne maskinen.')
-      const failure = await (next ? save(accounts, get().activeAccount) : get().storage?.clear())?.then(() => null, told)
+      const failure = await (next ? save(accounts, get().activeAccount) : get().storage?.clear())?.then(() => null, leftBehind)
       if (!keepOutbox) outbox.forget(session)
       // Last, so that nothing which was still on its way is written afterwards.
       await (keepOutbox ? cache.clearChatCache(session) : cache.dropChatCache(session)).catch(() => undefined)
@@ -285,7 +293,10 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     adoptSession,
     switchAccount,
     beginAddAccount: () => set({ adding: true, lapsed: null }),
-    cancelAddAccount: () => set(notAdding),
+    cancelAddAccount() {
+      timesCancelled += 1
+      set(notAdding)
+    },
     refreshAccountBadges,
     signOut,
     recoverSession,
@@ -314,6 +325,8 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     },
   }
 }
+
+const leftBehind = (error: unknown) => errorText(error, 'Innloggingen kan ligge igjen på denne maskinen.')
 
 const notAdding = { adding: false, lapsed: null }
 
