@@ -22,6 +22,13 @@ export function openAccount(chat: AccountList, { baseUrl, me }: Session): Promis
   })
 }
 
+/**
+ * The list of conversations says which company a new account opens. What lasts as long as the company is chosen, such as
+ * a login elsewhere, would be lost if it began before.
+ */
+export const hasItsCompany = ({ companies, company, stale }: Pick<ChatState, 'companies' | 'company' | 'stale'>): boolean =>
+  company !== '' || (companies.length === 0 && !stale)
+
 /** Answers a test for after a wait: is the account that was open now still open? */
 export function sameAccount(get: () => Pick<ChatState, 'adoption'>): () => boolean {
   const { adoption } = get()

@@ -9,7 +9,7 @@ import {
   classes, ConfirmDialog, DialogBody, DiscardDialog, EmptyText, ErrorLine, LiveText, Pressable, Sheet, SheetItem,
   Text,
 } from '../kit/index.ts'
-import { useStores } from '../stores.tsx'
+import { useChat, useStores } from '../stores.tsx'
 import { AgentForm, useAgentDraft } from './AgentForm.tsx'
 import styles from './agents.module.css'
 
@@ -21,10 +21,15 @@ export function AgentsDialog({ conversation, draft, onClose }: OverlayProps<'age
   const [deleted, setDeleted] = useState<AssistantAgent | null>(null)
   const [isLeaving, setLeaving] = useState(false)
   const form = useAgentDraft(draft)
+  const home = useChat(state => state.company)
   useEffect(() => {
     const { companyFilter } = shell.getState()
     agents.getState().show(conversation ? parseRef(conversation).company : companyFilter || chat.getState().company)
   }, [agents, chat, conversation, shell])
+  // A new account may get its first company while this is open.
+  useEffect(() => {
+    if (home && !agents.getState().company) agents.getState().show(home)
+  }, [agents, home])
 
   const close = () => {
     if (!busy) onClose()

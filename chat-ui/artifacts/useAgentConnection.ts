@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { errorText } from '../../chat-core/api/errorText.ts'
+import { hasItsCompany } from '../../chat-core/chat/accountChange.ts'
 import { useHost } from '../host.tsx'
 import { useChat } from '../stores.tsx'
 
@@ -8,6 +9,7 @@ export function useAgentConnection() {
   const { connectArtifactAgent } = useHost()
   // With the account or company the connection has ended, and what was said of it is wrong.
   const owner = useChat(state => `${state.adoption} ${state.company}`)
+  const isSettled = useChat(hasItsCompany)
   const [busy, setBusy] = useState(false)
   const [outcome, setOutcome] = useState({ owner, text: '' })
   async function connect() {
@@ -23,5 +25,5 @@ export function useAgentConnection() {
     }
     setBusy(false)
   }
-  return { connect, busy, text: outcome.owner === owner ? outcome.text : '' }
+  return { connect, busy: busy || !isSettled, text: outcome.owner === owner ? outcome.text : '' }
 }

@@ -15,7 +15,9 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
   const home = useChat(state => state.company)
   const shownCompany = useShell(state => state.companyFilter)
   const templates = useStore(manifests, state => state.manifest.templates)
-  const [company, setCompany] = useState(companies.some(({ slug }) => slug === shownCompany) ? shownCompany : home)
+  const [chosen, setCompany] = useState(companies.some(({ slug }) => slug === shownCompany) ? shownCompany : home)
+  // A new account may get its first company while this is open.
+  const company = chosen || home
   const [kind, setKind] = useState<'group' | 'channel'>('group')
   const [template, setTemplate] = useState<ChannelTemplate | null>(null)
   const [title, setTitle] = useState('')
@@ -94,7 +96,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
           <SheetItem label="Bare eiere kan skrive" chosen={ownersOnly} onPress={() => setOwnersOnly(!ownersOnly)} />
         )}
         <MemberPicker
-          key={company}
+          key={chosen}
           label="Velg deltakere"
           company={company}
           picked={members}

@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { Headers, Request, Response } from 'undici'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createAgentsStore } from '../../chat-core/agents/agentsStore.ts'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import { createConversationActions } from '../../chat-core/chat/conversationActions.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
@@ -14,11 +15,13 @@ import { createSecureStore } from '../../chat-core/secure/store.ts'
 import { createCapabilitiesStore } from '../../chat-core/shell/capabilities.ts'
 import { createAppManifestStore } from '../../chat-core/shell/manifest.ts'
 import { createShellStore, type ShellStore } from '../../chat-core/shell/shell.ts'
+import { AgentsDialog } from '../agents/AgentsDialog.tsx'
 import { HostProvider } from '../host.tsx'
 import { StoresProvider, type Stores } from '../stores.tsx'
 import { ContactCard } from './ContactCard.tsx'
 import { ContactPicker } from './ContactPicker.tsx'
 import { GroupDialog } from './GroupDetails.tsx'
+import { NewGroup } from './NewGroup.tsx'
 import { NewMessage } from './NewMessage.tsx'
 
 const office = withWorkspace()
@@ -40,6 +43,7 @@ afterEach(() => {
 function show(chat: ChatStore, dialog: ReactNode): ShellStore {
   const stores = {
     chat,
+    agents: createAgentsStore(chat),
     capabilities: createCapabilitiesStore(chat),
     conversationActions: createConversationActions(chat),
     manifests: createAppManifestStore(chat),
@@ -54,7 +58,10 @@ function show(chat: ChatStore, dialog: ReactNode): ShellStore {
   return stores.shell
 }
 
-const press = (label: string) => Array.from(page.querySelectorAll('button')).find(one => one.textContent === label)!.click()
+/** An icon may stand before the label. */
+const button = (label: string) =>
+  Array.from(page.querySelectorAll('button')).find(one => one.textContent.trim().endsWith(label))!
+const press = (label: string) => flushSync(() => button(label).click())
 
 function type(field: HTMLInputElement | HTMLTextAreaElement, text: string): void {
   // Set on the field itself, the text would be no news to React.
@@ -134,4 +141,35 @@ test('a conversation that opens slowly leaves the group alone that the person be
   await goOn()
   await eventually(() => expect(onClose).toHaveBeenCalled())
   expect(shell.getState().overlays).toMatchObject([{ kind: 'group' }])
+})
+
+test('a group and an agent that were begun before the new account has its company are made in that one', async () => {
+  const chat = await office.signIn(JONAS)
+  const { selectCompany } = chat.getState()
+  const onClose = vi.fn()
+  const titled = (title: string) => chat.getState().conversations.filter(row => row.title === title)
+  const fill = (label: string, text: string) => type(page.querySelector(`[aria-label="${label}"]`)!, text)
+  async function pressOnceCompanyIsKnown(label: string) {
+    expect(button(label).disabled).toBe(true)
+    await selectCompany('solbakken')
+    await eventually(() => expect(button(label).disabled).toBe(false))
+    press(label)
+  }
+
+  await selectCompany('')
+  show(chat, <NewGroup onClose={onClose} />)
+  press('Kanal')
+  fill('Navn på samtalen', 'Nye ovner')
+  await pressOnceCompanyIsKnown('Opprett samtale')
+  await eventually(() => expect(titled('Nye ovner')).toMatchObject([{ company_slug: 'solbakken' }]))
+  await eventually(() => expect(onClose).toHaveBeenCalledTimes(1))
+
+  await selectCompany('')
+  show(chat, <AgentsDialog onClose={onClose} />)
+  press('Ny agent')
+  fill('Navn på agenten', 'Melet')
+  fill('Oppdrag', 'Følg med på melet.')
+  await pressOnceCompanyIsKnown('Lag agenten')
+  await eventually(() => expect(titled('Melet')).toMatchObject([{ company_slug: 'solbakken' }]))
+  await eventually(() => expect(onClose).toHaveBeenCalledTimes(2))
 })

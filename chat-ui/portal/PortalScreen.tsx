@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { useStore } from 'zustand'
 import type { PortalBounds, PortalState } from '../../common/records.ts'
-import type { ChatState } from '../../chat-core/chat/state.ts'
+import { hasItsCompany } from '../../chat-core/chat/accountChange.ts'
 import { isMeetingShown } from '../../chat-core/meetings/meetingsStore.ts'
 import { useHost, type PortalHost } from '../host.tsx'
 import { PrimaryPillButton, Pressable } from '../kit/index.ts'
@@ -51,13 +51,6 @@ function Panel({ portal }: { portal: PortalHost }) {
     </div>
   )
 }
-
-/**
- * The list of conversations says which company a new account opens. A login at the portal belongs to one company, so
- * that one begun before would be lost.
- */
-const hasItsCompany = ({ companies, company, stale }: ChatState) =>
-  company !== '' || (companies.length === 0 && !stale)
 
 /** What lies over the window would lie under the portal's page. */
 function useCovered(): boolean {

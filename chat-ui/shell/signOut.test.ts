@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createAttachmentLinks } from '../../chat-core/attachments/links.ts'
 import { createMediaPrefsStore } from '../../chat-core/attachments/mediaPrefs.ts'
 import { createAttachmentQueue } from '../../chat-core/attachments/queue.ts'
@@ -49,6 +49,9 @@ test('signing out asks only when something would be lost', async () => {
   await signOut(stores)
   expect(stores.shell.getState().overlays).toMatchObject([{ kind: 'signOut', isWriting: true }])
   await kept.remove(halfWrittenKey('mail'))
+  // A new account may get its first company just then.
+  vi.spyOn(cache, 'chatCacheFor').mockReturnValueOnce(kept)
+  vi.spyOn(kept, 'keys').mockImplementationOnce(() => chat.getState().selectCompany('fjordfrakt').then(() => []))
   await signOut(stores)
   await eventually(() => expect(chat.getState().status).toBe('signed-out'))
 })

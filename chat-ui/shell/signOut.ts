@@ -1,13 +1,14 @@
 import { isOnItsWay } from '../../chat-core/attachments/queue.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { halfWrittenKey } from '../../chat-core/storage/chatCache.ts'
 import type { Stores } from '../stores.tsx'
 
 /** Signs the open account out, and asks first when something would be lost with it. */
 export async function signOut(stores: Stores): Promise<void> {
   const { cache, chat, shell } = stores
-  const { session } = chat.getState()
-  const halfWritten = await cache.chatCacheFor(session)?.keys(halfWrittenKey(''))
-  if (chat.getState().session !== session) return
+  const isSameAccount = sameAccount(chat.getState)
+  const halfWritten = await cache.chatCacheFor(chat.getState().session)?.keys(halfWrittenKey(''))
+  if (!isSameAccount()) return
   const isWriting = Boolean(halfWritten?.length)
   if (isWriting || countUnsent(stores) > 0) shell.getState().show({ kind: 'signOut', isWriting })
   else leaveAccount(stores)

@@ -7,7 +7,7 @@ import { useHost } from '../host.tsx'
 import {
   DialogForm, DiscardDialog, IconButton, OptionChips, Sheet, Switch, Text, TextArea, TextField,
 } from '../kit/index.ts'
-import { useStores, useVault } from '../stores.tsx'
+import { useChat, useStores, useVault } from '../stores.tsx'
 import styles from './vault.module.css'
 
 /**
@@ -26,9 +26,12 @@ export function VaultEditor(props: OverlayProps<'vaultEntry'>) {
   return !isEmptied && <Editor {...props} />
 }
 
-function Editor({ company, secret, onClose }: OverlayProps<'vaultEntry'>) {
+function Editor({ company: given, secret, onClose }: OverlayProps<'vaultEntry'>) {
   const { capabilities, vault } = useStores()
   const { holdPage } = useHost()
+  const home = useChat(state => state.company)
+  // A new account may get its first company while this is open.
+  const company = given || home
   const isAdmin = useStore(capabilities, state => state.admin)
   const isSaving = useVault(state => state.saving)
   const error = useVault(state => state.saveError)
@@ -74,7 +77,7 @@ function Editor({ company, secret, onClose }: OverlayProps<'vaultEntry'>) {
       <Sheet dialog size="wide" role="dialog" title={secret ? 'REDIGER' : 'NY HEMMELIGHET'} onClose={close}>
         <DialogForm
           confirm={isSaving ? 'Lagrer…' : secret ? 'Lagre' : 'Legg til'}
-          disabled={isSaving || !draft.name.trim() || (!secret && !value)}
+          disabled={isSaving || !company || !draft.name.trim() || (!secret && !value)}
           error={error}
           onConfirm={() => void save()}
           onClose={close}

@@ -7,7 +7,7 @@ import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { createCapabilitiesStore } from '../../chat-core/shell/capabilities.ts'
 import { createShellStore } from '../../chat-core/shell/shell.ts'
 import { createVaultStore } from '../../chat-core/vault/vaultStore.ts'
-import { HostProvider } from '../host.tsx'
+import { HostProvider, type Host } from '../host.tsx'
 import { StoresProvider, useShell, useStores, type Stores } from '../stores.tsx'
 import { VaultEditor } from './VaultEditor.tsx'
 import { VaultScreen } from './VaultScreen.tsx'
@@ -21,28 +21,34 @@ function OverVault() {
   return overlay && <VaultEditor key={overlay.id} {...overlay} onClose={() => shell.getState().close('vaultEntry')} />
 }
 
-test('a locked vault shows nothing, opens for the person, and forgets what was on the screen', async () => {
+async function show(host: Partial<Host> = {}) {
   const chat = createChatStore()
   const notices = createNoticeStore()
   const vault = createVaultStore(chat, { notices })
   const stores = { chat, notices, vault, capabilities: createCapabilitiesStore(chat), shell: createShellStore(chat) }
   vault.setState({ supported: true })
-  const answers = [false, true]
-  vault.getState().setUnlockHook(async () => answers.shift()!)
+  const page = document.body.appendChild(document.createElement('div'))
+  await act(async () =>
+    createRoot(page).render(
+      <HostProvider host={{ openLink: async () => {}, ...host }}>
+        <StoresProvider stores={stores as Partial<Stores> as Stores}><VaultScreen /><OverVault /></StoresProvider>
+      </HostProvider>,
+    ))
+  const press = (label: string) =>
+    act(async () => [...page.querySelectorAll('button')].findLast(button => button.textContent?.trim() === label)!.click())
+  return { chat, page, press, vault }
+}
 
+test('a locked vault shows nothing, opens for the person, and forgets what was on the screen', async () => {
   const copySecret = vi.fn(async (_text: string) => {})
   let held = 0
   const holdPage = () => {
     held += 1
     return () => void (held -= 1)
   }
-  const page = document.body.appendChild(document.createElement('div'))
-  await act(async () =>
-    createRoot(page).render(
-      <HostProvider host={{ openLink: async () => {}, copySecret, holdPage }}>
-        <StoresProvider stores={stores as Partial<Stores> as Stores}><VaultScreen /><OverVault /></StoresProvider>
-      </HostProvider>,
-    ))
+  const { page, press, vault } = await show({ copySecret, holdPage })
+  const answers = [false, true]
+  await act(async () => vault.getState().setUnlockHook(async () => answers.shift()!))
   const unlock = () => act(async () => page.querySelector<HTMLElement>('[aria-label="Lås opp hvelvet"]')!.click())
   await unlock()
   expect(page.querySelector('[role=alert]')?.textContent).toBe('Vi fikk ikke bekreftet at det er deg. Prøv igjen.')
@@ -50,8 +56,6 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
   expect(page.textContent).not.toContain('Hvelvet er låst')
 
   // What was written goes only when the person says so.
-  const press = (label: string) =>
-    act(async () => [...page.querySelectorAll('button')].findLast(button => button.textContent?.trim() === label)!.click())
   const escape = () => act(async () => void window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })))
   await press('Ny')
   expect(held).toBe(0)
@@ -86,4 +90,22 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
   expect([page.textContent.includes('Legg i hvelvet'), held]).toEqual([false, 0])
   expect(page.textContent).toContain('Hvelvet er låst')
   expect(page.innerHTML).not.toMatch(/Ovnen|linje/)
+})
+
+test('an entry that was begun before the new account has its company goes into the vault of that one', async () => {
+  const { chat, page, press, vault } = await show()
+  const save = vi.fn(async () => null)
+  vault.setState({ save })
+  await press('Ny')
+  for (const [field, text] of [['[placeholder^="Hva er dette"]', 'Ovnen'], ['[aria-label=Verdi]', 'hemmelig']] as const) {
+    const element = page.querySelector<HTMLInputElement | HTMLTextAreaElement>(field)!
+    // Set on the field itself, the text would be no news to React.
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')!.set!.call(element, text)
+    await act(async () => void element.dispatchEvent(new Event('input', { bubbles: true })))
+  }
+  await press('Legg til')
+  await act(async () => chat.setState({ company: 'solbakken' }))
+  await press('Legg til')
+  const entry = expect.objectContaining({ name: 'Ovnen', value: 'hemmelig' })
+  expect(save.mock.calls).toEqual([[entry, { company: 'solbakken', id: undefined }]])
 })
