@@ -42,14 +42,17 @@ export async function withKeyring<T>(folder: string, work: (keyring: Keyring) =>
   const personsBus = process.env.DBUS_SESSION_BUS_ADDRESS
   try {
     await readyLine(bus, 'dbus-daemon')
-    daemon = startCompanion('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
-      env,
-      stdio: ['pipe', 'ignore', 'ignore'],
-    })
-    // One that doesn't start leaves the password unread; who waits for its answer is told.
-    daemon.stdin?.on('error', () => {}).end(password(folder))
+    const start = () => {
+      daemon = startCompanion('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
+        env,
+        stdio: ['pipe', 'ignore', 'ignore'],
+      })
+      // One that doesn't start leaves the password unread; who waits for its answer is told.
+      daemon.stdin?.on('error', () => {}).end(password(folder))
+      return daemon
+    }
     process.env.DBUS_SESSION_BUS_ADDRESS = address
-    return await Promise.race([answering(daemon).then(() => work(keyring)), lateness()])
+    return await Promise.race([answering(start).then(() => work(keyring)), lateness()])
   } finally {
     if (personsBus === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS
     else process.env.DBUS_SESSION_BUS_ADDRESS = personsBus
@@ -68,14 +71,21 @@ function entry(name: string): AsyncEntry {
   return new AsyncEntry('Zelto Chat', name, { linux: { store: 'secret-service' } })
 }
 
-/** Waits until the daemon is on the bus. It joins only when its keyring is open, and no sooner can it be asked. */
-async function answering(daemon: ChildProcess) {
-  while (!hasEnded(daemon)) {
-    const isThere = await keyring.read('ready').then(() => true, () => false)
-    if (isThere) return
-    await delay(10)
+/**
+ * Waits until the daemon is on the bus. It joins only when its keyring is open, and no sooner can it be asked. Now and
+ * then one crashes on its way there, so there is a second one.
+ */
+async function answering(start: () => ChildProcess) {
+  for (const isLast of [false, true]) {
+    const daemon = start()
+    while (!hasEnded(daemon)) {
+      const isThere = await keyring.read('ready').then(() => true, () => false)
+      if (isThere) return
+      await delay(10)
+    }
+    const hasCrashed = daemon.signalCode !== null && !daemon.killed
+    if (isLast || !hasCrashed) throw new Error('gnome-keyring-daemon is not installed, or does not start')
   }
-  throw new Error('gnome-keyring-daemon is not installed, or does not start')
 }
 
 async function lateness(): Promise<never> {

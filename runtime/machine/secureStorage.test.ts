@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -37,6 +37,17 @@ test('an emptied keyring never gets a new key, which would bury what the old one
   expect(storage.getSelectedStorageBackend?.()).toBe('basic_text')
   expect(() => storage.encryptString('secret')).toThrow()
   expect(said).toHaveBeenCalledWith(expect.stringContaining(`remove ${join(profile, 'Keyring')}`))
+})
+
+test('a keyring that crashes while it starts is started again', async () => {
+  const program = `#!/bin/sh
+mkdir ${profile}/crashed && kill -TRAP $$
+PATH="\${PATH#*:}" exec gnome-keyring-daemon "$@"
+`
+  writeFileSync(join(profile, 'gnome-keyring-daemon'), program, { mode: 0o755 })
+  vi.stubEnv('PATH', `${profile}:${process.env['PATH']}`)
+  expect(isRealStorage(await openSecureStorage(profile))).toBe(true)
+  expect(existsSync(join(profile, 'crashed'))).toBe(true)
 })
 
 test('on a machine without a keyring the app is told so', async () => {
