@@ -1,6 +1,7 @@
 import { chromium, type Browser, type Page, type Request } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { untilStill } from './support/page.ts'
 
 /** Mails from strangers, on a page without any policy of its own: the cleaning alone has to hold. */
 let server: ViteDevServer
@@ -78,6 +79,7 @@ test('keys pressed in a mail reach the page, and wheel and keys scroll it', asyn
   const before = await top()
   await page.keyboard.press('PageDown')
   await expect.poll(top).toBeLessThan(before - 100)
+  await untilStill(top)
   const after = await top()
   await page.mouse.wheel(0, 300)
   await expect.poll(top).toBeLessThan(after - 100)
