@@ -1,7 +1,8 @@
 /** Many agents outside at once: whether they get in each other's way, what each costs, and what the person notices. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
@@ -79,7 +80,7 @@ async function measureAdapters(): Promise<Measurement[]> {
     }))
   const bare = await startAll(['-e', 'console.log(1); process.stdin.resume()'], output => output !== '')
   const adapters = await startAll(['build/chromium.js', '--zelto-artifacts-mcp'], output => output.includes('"id":2'))
-  rmSync(folder, { recursive: true })
+  await rm(folder, { recursive: true })
   const most = (runs: typeof bare, field: 'time' | 'memory') => Math.max(...runs.map(run => run[field]))
   const time = most(adapters, 'time') / most(bare, 'time')
   const memory = most(adapters, 'memory') / most(bare, 'memory')
@@ -154,7 +155,7 @@ async function measurePerson(): Promise<Measurement> {
   } finally {
     for (const app of apps) await app.stop()
     await workspace.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 

@@ -1,6 +1,7 @@
 /** How soon people see each other, and what somebody else's words cost the pictures. */
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
@@ -72,7 +73,7 @@ async function measureFirstPicture(): Promise<Measurement[]> {
   } finally {
     await Promise.all(apps.map(app => app.program.stop()))
     await workspace.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 

@@ -1,5 +1,6 @@
 /** How soon the workspace hears what somebody says to the assistant. */
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
@@ -57,7 +58,7 @@ export default async function measureVoice(): Promise<Measurement[]> {
   } finally {
     await app.stop()
     await workspace.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 

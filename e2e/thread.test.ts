@@ -36,11 +36,11 @@ test('years of messages can be read back without a jump, and one press leads to 
   const measure = (side: 'scrollTop' | 'scrollHeight') => list(page).evaluate((view, name) => view[name], side)
   for (let round = 0; round < 3; round += 1) {
     // Slow enough for the person to have found something to read.
-    const mend = await fault({ path: '/messages', delay: 3000 })
+    const mend = await fault({ path: '/messages', delay: 5000 })
     while ((await measure('scrollTop')) > 150) await page.mouse.wheel(0, -400)
     const { key, top } = await reading(page)
     const height = await measure('scrollHeight')
-    await expect.poll(() => measure('scrollHeight'), { timeout: 10_000 }).toBeGreaterThan(height + 1000)
+    await expect.poll(() => measure('scrollHeight')).toBeGreaterThan(height + 1000)
     expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
     await mend()
   }

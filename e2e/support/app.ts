@@ -1,5 +1,6 @@
 /** The real app, driven as a person drives it: desktop process, proxy, engine and local workspace. */
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -48,7 +49,7 @@ export const test = base.extend<Fixtures>({
       const program = await startProgram('build/workspace.js', ['--data', workspace], {}, /listens on port/)
       await provide(workspace)
       await program.stop()
-      rmSync(workspace, { recursive: true, force: true })
+      await rm(workspace, { recursive: true, force: true })
     },
     { auto: true },
   ],
@@ -67,7 +68,7 @@ export const test = base.extend<Fixtures>({
     }
     await Promise.all(apps.map(app => app.close()))
     // The engine's last process may still be writing.
-    for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    for (const folder of folders) await rm(folder, { recursive: true, force: true, maxRetries: 10 })
   },
 })
 
