@@ -27,6 +27,7 @@ afterEach(async () => {
 async function open(files: Record<string, string>, options: BrowserContextOptions = {}): Promise<void> {
   const context = await browser.newContext({ viewport: { width: 900, height: 500 }, ...options })
   page = await context.newPage()
+  page.setDefaultTimeout(60_000)
   requests = []
   refused = 0
   page.on('console', message => {

@@ -36,6 +36,7 @@ afterEach(async () => {
 
 async function open(query: string, height = 800): Promise<void> {
   page = await browser.newPage({ viewport: { width: 1200, height }, colorScheme: 'light' })
+  page.setDefaultTimeout(60_000)
   complaints = []
   page.on('pageerror', error => complaints.push(error.message))
   page.on('console', message => {

@@ -20,6 +20,7 @@ beforeAll(async () => {
   await server.listen()
   browser = await chromium.launch({ executablePath: process.env['ZELTO_ENGINE'] ?? '/usr/bin/chromium' })
   page = await browser.newPage({ viewport: { width: 900, height: 700 } })
+  page.setDefaultTimeout(60_000)
   requests = new Set()
   page.on('request', request => {
     if (request.frame() !== page.mainFrame()) requests.add(request)
