@@ -15,7 +15,7 @@ test('back after a day, somebody sees what they missed', async ({ openApp }) => 
   // The request ends with the home screen.
   const requests: string[] = []
   page.on('requestfailed', request => requests.push(new URL(request.url()).pathname))
-  const endFault = await fault({ path: '/backend/api/assistant', delay: 1500, times: 1 })
+  const endFault = await fault({ path: '/backend/api/assistant', delay: 10_000, times: 1 })
   await press(page, /^Oppsummer de uleste i/)
   await page.getByRole('img', { name: 'Nuvra oppsummerer' }).waitFor()
   await press(page, /^Tariq Hussain/)

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
-import type { Page, Route } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { people, signIn, test } from './support/app.ts'
-import { composer, message, openConversation, press, pressBeside, untilStill, write } from './support/page.ts'
+import { composer, holdBack, message, openConversation, press, pressBeside, untilStill, write } from './support/page.ts'
 
 const list = (page: Page) => page.getByRole('region', { name: 'Meldinger' })
 
@@ -34,18 +34,16 @@ test('years of messages can be read back without a jump, and one press leads to 
 
   await list(page).hover()
   const measure = (side: 'scrollTop' | 'scrollHeight') => list(page).evaluate((view, name) => view[name], side)
-  // Older messages come only once the person has found something to read.
-  const held: Route[] = []
-  await page.route(/\/messages\?.*before_seq/, route => void held.push(route))
   for (let round = 0; round < 3; round += 1) {
-    while (!held.length || (await measure('scrollTop')) > 150) await page.mouse.wheel(0, -400)
+    // The older messages come only once the person has found something to read.
+    const older = await holdBack(page, /\/messages\?.*before_seq/)
+    while (!older.held.length || (await measure('scrollTop')) > 150) await page.mouse.wheel(0, -400)
     const { key, top } = await reading(page)
     const height = await measure('scrollHeight')
-    for (const route of held.splice(0)) await route.continue()
+    await older.letGo()
     await expect.poll(() => measure('scrollHeight')).toBeGreaterThan(height + 1000)
     expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
   }
-  await page.unrouteAll()
 
   await press(page, 'Til bunnen')
   await expect.poll(newestKey).toBe(newest)

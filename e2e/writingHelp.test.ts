@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { expect } from 'vitest'
 import { downloadsOf, fault, people, signIn, test } from './support/app.ts'
-import { composer, message, openConversation, press } from './support/page.ts'
+import { composer, holdBack, message, openConversation, press } from './support/page.ts'
 
 test('the assistant proposes answers, tidies a text and translates it', async ({ openApp }) => {
   const { page } = await openApp()
@@ -26,10 +26,11 @@ test('the assistant proposes answers, tidies a text and translates it', async ({
   await mend()
 
   // Words that are written while the assistant works come back.
-  await fault({ path: '/backend/api/assistant', delay: 1000 })
+  const tidied = await holdBack(page, /\/backend\/api\/assistant/)
   await composer(page).press('End')
   await button('Rydd opp').click()
   await page.keyboard.type(' i dag')
+  await tidied.letGo()
   await expect.poll(text).toBe('Service kommer onsdag. Spør @piotr.nowak@solbakken.example')
   await button('Angre').click()
   expect(await text()).toBe(`${draft} i dag`)
@@ -43,11 +44,13 @@ test('the assistant proposes answers, tidies a text and translates it', async ({
   await message(page, '[pl] service kommer').getByText('Sendt oversatt').waitFor()
 
   // What is sent meanwhile stays sent, and its answer is for nobody.
+  const unwanted = await holdBack(page, /\/backend\/api\/assistant/)
   await composer(page).fill('takk for hjelpen i dag')
   await button('Rydd opp').click()
   await page.keyboard.press('Enter')
   await message(page, 'takk for hjelpen i dag').waitFor()
-  await page.waitForTimeout(2000)
+  await unwanted.letGo()
+  await page.waitForTimeout(1000)
   expect(await text()).toBe('')
 })
 

@@ -1,6 +1,6 @@
 /** What people see and do in every section, by the names that the screen gives. */
-import type { FileChooser, Locator, Page } from 'playwright-core'
-import { vi } from 'vitest'
+import type { FileChooser, Locator, Page, Route } from 'playwright-core'
+import { expect, vi } from 'vitest'
 
 export const conversations = (page: Page) => page.getByRole('list', { name: 'Samtaler' })
 
@@ -38,6 +38,20 @@ export async function untilStill(read: () => Promise<unknown>): Promise<void> {
     const now = await read()
     same = now === last ? same + 1 : 0
     last = now
+  }
+}
+
+/** Holds back what the page asks for at an address, until that is let go. No machine is too slow for what has to come first. */
+export async function holdBack(page: Page, address: RegExp) {
+  const held: Route[] = []
+  await page.route(address, route => void held.push(route))
+  return {
+    held,
+    async letGo() {
+      await expect.poll(() => held.length).toBeGreaterThan(0)
+      for (const route of held) await route.continue()
+      await page.unroute(address)
+    },
   }
 }
 
