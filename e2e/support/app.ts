@@ -1,7 +1,6 @@
 /** The real app, driven as a person drives it: desktop process, proxy, engine and local workspace. */
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
@@ -112,27 +111,29 @@ export async function launchAgain({ profile }: App, link: string): Promise<void>
 
 /** The browser that the app sends people to when they sign in there. */
 export async function systemBrowser(app: App): Promise<Page> {
-  const context = (await otherEngine(app, 'Browser')).contexts()[0]!
+  const context = (await connect(app.profile, 'Browser', app.log)).contexts()[0]!
   return context.pages()[0] ?? context.waitForEvent('page')
 }
 
 /** A page of somebody else that the app shows within its window. */
 export async function embeddedPage(app: App, address: string): Promise<Page> {
-  const engine = await otherEngine(app, 'Views')
+  const engine = await connect(app.profile, 'Views', app.log)
   const find = () => engine.contexts().flatMap(context => context.pages()).find(page => page.url().includes(address))
   return vi.waitFor(() => find() ?? Promise.reject(new Error(`Nothing shows ${address}`)), 60_000)
 }
 
-/** The engine that runs on this folder of the app's profile. */
-async function otherEngine({ profile, log }: App, folder: string): Promise<Browser> {
-  const address = join(profile, folder, 'DevToolsActivePort')
-  // The engine makes the file first and writes the port into it afterwards.
-  const port = await vi.waitFor(() => {
-    const [line] = readFileSync(address, 'utf8').split('\n')
-    return line ? Number(line) : Promise.reject(new Error(`${address} is still empty`))
-  }, 60_000)
-  return connect(port, log)
-}
+/** The engine that runs on this folder of an app's profile. */
+const connect = (profile: string, folder: string, output: () => string): Promise<Browser> =>
+  vi.waitFor(async () => {
+    const [port] = readFileSync(portFile(profile, folder), 'utf8').split('\n')
+    // The engine makes the file first and writes the port into it afterwards.
+    if (!port) throw new Error('It has no port yet')
+    return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  }, 60_000).catch((error: unknown) => {
+    throw new Error(`${folder} doesn't open:\n${output()}`, { cause: error })
+  })
+
+const portFile = (profile: string, folder: string) => join(profile, folder, 'DevToolsActivePort')
 
 /** The folder into which an app of a test downloads. */
 export const downloadsOf = ({ profile }: App) => join(profile, 'Nedlastinger')
@@ -149,9 +150,10 @@ function startApp(profile: string, args: string[], environment?: NodeJS.ProcessE
 }
 
 async function openApp(profile: string, args: string[], environment?: NodeJS.ProcessEnv): Promise<App> {
-  const port = await freePort()
-  const program = await startApp(profile, [`--remote-debugging-port=${port}`, ...args.filter(Boolean)], environment)
-  const browser = await connect(port, program.output)
+  // What the last start on this profile left may be another app's port by now.
+  await rm(portFile(profile, 'Engine'), { force: true })
+  const program = await startApp(profile, ['--remote-debugging-port=0', ...args.filter(Boolean)], environment)
+  const browser = await connect(profile, 'Engine', program.output)
   const context = browser.contexts()[0]!
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))
   // A machine that is very busy is no fault of the app. Meetings and small questions have pages of their own.
@@ -170,18 +172,6 @@ async function openApp(profile: string, args: string[], environment?: NodeJS.Pro
   }
 }
 
-async function connect(port: number, output: () => string) {
-  const end = Date.now() + 60_000
-  for (;;) {
-    try {
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    } catch (error) {
-      if (Date.now() > end) throw new Error(`The app doesn't open:\n${output()}`, { cause: error })
-      await new Promise(done => setTimeout(done, 50))
-    }
-  }
-}
-
 async function keepTraces(app: App, name: string): Promise<void> {
   const folder = join(import.meta.dirname, '..', 'failures')
   mkdirSync(folder, { recursive: true })
@@ -194,14 +184,6 @@ function newFolder(folders: string[]): string {
   const folder = mkdtempSync(join(tmpdir(), 'zelto-profile-'))
   folders.push(folder)
   return folder
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  const { port } = server.address() as AddressInfo
-  await new Promise(done => server.close(done))
-  return port
 }
 
 const read = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '')
