@@ -30,7 +30,7 @@ export default defineConfig({
           expect: { poll: { timeout: 60_000 } },
           // Where nobody is there to look, a hiccup of the engine gets a second chance; its picture and log stay.
           retry: process.env.CI ? 1 : 0,
-          hookTimeout: 240_000,
+          hookTimeout: 60_000,
         },
       },
     ],

@@ -11,7 +11,7 @@ test('two people write to each other, and a restart keeps them signed in', async
 
   const text = `Møtes vi ${Date.now()}? 🥐`
   await write(first.page, text)
-  await message(second.page, text).waitFor({ timeout: 10_000 })
+  await message(second.page, text).waitFor({ timeout: 3000 })
   // Who hears the page is told, and of their own messages nothing.
   const told = (page: Page) => page.getByRole('status').filter({ hasText: text }).count()
   await expect.poll(() => told(second.page)).toBe(1)

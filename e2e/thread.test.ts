@@ -41,7 +41,7 @@ test('years of messages can be read back without a jump, and one press leads to 
     const { key, top } = await reading(page)
     const height = await measure('scrollHeight')
     await older.letGo()
-    await expect.poll(() => measure('scrollHeight')).toBeGreaterThan(height + 1000)
+    await expect.poll(() => measure('scrollHeight'), { timeout: 10_000 }).toBeGreaterThan(height + 1000)
     expect(Math.abs((await topOf(page, key)) - top)).toBeLessThanOrEqual(1)
   }
 
