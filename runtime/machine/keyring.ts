@@ -17,7 +17,8 @@ const TIME_LIMIT = 10_000
 
 /**
  * Does `work` with the keyring that lives in `folder`, made at the first call. Its daemon and its session bus are ours
- * alone and end afterwards: two daemons on one folder lose secrets, and the person's own are left in peace.
+ * alone and end afterwards: two daemons on one folder lose secrets, and the person's own are left in peace. When the
+ * daemon crashes, `work` is done once more from its beginning.
  */
 export async function withKeyring<T>(folder: string, work: (keyring: Keyring) => Promise<T>): Promise<T> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -42,17 +43,22 @@ export async function withKeyring<T>(folder: string, work: (keyring: Keyring) =>
   const personsBus = process.env.DBUS_SESSION_BUS_ADDRESS
   try {
     await readyLine(bus, 'dbus-daemon')
-    const start = () => {
+    const attempt = async () => {
       daemon = startCompanion('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
         env,
         stdio: ['pipe', 'ignore', 'ignore'],
       })
       // One that doesn't start leaves the password unread; who waits for its answer is told.
       daemon.stdin?.on('error', () => {}).end(password(folder))
-      return daemon
+      await answering(daemon)
+      return work(keyring)
     }
     process.env.DBUS_SESSION_BUS_ADDRESS = address
-    return await Promise.race([answering(start).then(() => work(keyring)), lateness()])
+    const result = attempt().catch(async (error: unknown) => {
+      if (daemon && (await hasCrashed(daemon))) return attempt()
+      throw error
+    })
+    return await Promise.race([result, lateness()])
   } finally {
     if (personsBus === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS
     else process.env.DBUS_SESSION_BUS_ADDRESS = personsBus
@@ -71,21 +77,21 @@ function entry(name: string): AsyncEntry {
   return new AsyncEntry('Zelto Chat', name, { linux: { store: 'secret-service' } })
 }
 
-/**
- * Waits until the daemon is on the bus. It joins only when its keyring is open, and no sooner can it be asked. Now and
- * then one crashes on its way there, so there is a second one.
- */
-async function answering(start: () => ChildProcess) {
-  for (const isLast of [false, true]) {
-    const daemon = start()
-    while (!hasEnded(daemon)) {
-      const isThere = await keyring.read('ready').then(() => true, () => false)
-      if (isThere) return
-      await delay(10)
-    }
-    const hasCrashed = daemon.signalCode !== null && !daemon.killed
-    if (isLast || !hasCrashed) throw new Error('gnome-keyring-daemon is not installed, or does not start')
+/** Waits until the daemon is on the bus. It joins only when its keyring is open, and no sooner can it be asked. */
+async function answering(daemon: ChildProcess) {
+  while (!hasEnded(daemon)) {
+    const isThere = await keyring.read('ready').then(() => true, () => false)
+    if (isThere) return
+    await delay(10)
   }
+  throw new Error('gnome-keyring-daemon is not installed, or does not start')
+}
+
+/** Now and then one does, on its way to the bus or when one who asked it leaves just as the next comes. */
+async function hasCrashed(daemon: ChildProcess): Promise<boolean> {
+  // The bus may tell of its end before the system does.
+  await endCompanion(daemon)
+  return daemon.signalCode !== null && daemon.signalCode !== 'SIGTERM'
 }
 
 async function lateness(): Promise<never> {

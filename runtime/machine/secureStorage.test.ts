@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withKeyring } from './keyring.ts'
 import { isRealStorage, openSecureStorage } from './secureStorage.ts'
 
 let profile: string
@@ -39,15 +40,25 @@ test('an emptied keyring never gets a new key, which would bury what the old one
   expect(said).toHaveBeenCalledWith(expect.stringContaining(`remove ${join(profile, 'Keyring')}`))
 })
 
-test('a keyring that crashes while it starts is started again', async () => {
+test('a keyring that crashes is started again, on its way to the bus and at work', async () => {
   const program = `#!/bin/sh
 mkdir ${profile}/crashed && kill -TRAP $$
+echo $$ >${profile}/daemon
 PATH="\${PATH#*:}" exec gnome-keyring-daemon "$@"
 `
   writeFileSync(join(profile, 'gnome-keyring-daemon'), program, { mode: 0o755 })
   vi.stubEnv('PATH', `${profile}:${process.env['PATH']}`)
   expect(isRealStorage(await openSecureStorage(profile))).toBe(true)
   expect(existsSync(join(profile, 'crashed'))).toBe(true)
+
+  const daemons: string[] = []
+  const work = withKeyring(join(profile, 'Keyring'), keyring => {
+    daemons.push(readFileSync(join(profile, 'daemon'), 'utf8'))
+    if (daemons.length === 1) process.kill(Number(daemons[0]), 'SIGTRAP')
+    return keyring.read('profile key')
+  })
+  expect(await work).toBeTruthy()
+  expect(new Set(daemons).size).toBe(2)
 })
 
 test('on a machine without a keyring the app is told so', async () => {
