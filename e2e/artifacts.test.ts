@@ -2,7 +2,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { expect, vi } from 'vitest'
 import { ENVIRONMENTS } from '../common/settings.ts'
 import { people, signIn, test } from './support/app.ts'
-import { openConversation, press } from './support/page.ts'
+import { holdBack, openConversation, press } from './support/page.ts'
 
 /** Tries every way out of its frame, also to a listener on this machine. What comes of it stands in the page. */
 const hostile = (port: number) => `<!doctype html><title>Ute etter noe</title>
@@ -140,7 +140,12 @@ test('a page is written, sent and shared, and another one comes from a descripti
   await press(page, 'Opprett artifact')
   await frame.getByText('Bestille kake').waitFor()
 
+  const access = await holdBack(page, /\/grants/)
   await page.getByRole('toolbar', { name: 'Handlinger' }).getByRole('button', { name: 'Del' }).click()
+  await page.getByText('Henter tilgang …').waitFor()
+  // No press on a tab is in vain.
+  expect(await page.getByRole('button', { name: 'Send i melding' }).isDisabled()).toBe(true)
+  await access.letGo()
   await press(page, 'Send i melding')
   await page.getByRole('textbox', { name: 'Søk etter mottaker' }).fill('jonas')
   await page.getByRole('dialog').getByRole('button', { name: 'Jonas Berg' }).first().click()

@@ -52,15 +52,23 @@ export function FilterChip({
 export type OptionChipsProps<Key extends string> = {
   options: readonly { key: Key; label: string }[]
   value: Key | null
+  disabled?: boolean
   onChange: (key: Key) => void
 }
 
 /** One of many, in a row that scrolls sideways. */
-export function OptionChips<Key extends string>({ options, value, onChange }: OptionChipsProps<Key>) {
+export function OptionChips<Key extends string>({ options, value, disabled, onChange }: OptionChipsProps<Key>) {
   return (
     <ChipRow>
       {options.map(({ key, label }) => (
-        <FilterChip key={key} size="sm" label={label} selected={key === value} onPress={() => onChange(key)} />
+        <FilterChip
+          key={key}
+          size="sm"
+          label={label}
+          selected={key === value}
+          disabled={disabled}
+          onPress={() => onChange(key)}
+        />
       ))}
     </ChipRow>
   )

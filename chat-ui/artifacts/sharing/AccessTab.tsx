@@ -169,6 +169,7 @@ function OwnGrant({ grant, sharing }: { grant: DriveGrant; sharing: PageSharingS
           <OptionChips
             options={driveRoleOptions}
             value={driveRoleOptions.find(({ key }) => key === grant.role)?.key ?? null}
+            disabled={busy}
             onChange={role => void changeRole(grant, role).then(isDone => isDone && close())}
           />
           <PillButton

@@ -62,13 +62,18 @@ function Waiting({ sharing, text }: { sharing: PageSharingStore; text: string })
   )
 }
 
-function VersionChoice({ followsLatest, onChange }: { followsLatest: boolean; onChange: (followsLatest: boolean) => void }) {
+function VersionChoice({ followsLatest, disabled, onChange }: {
+  followsLatest: boolean
+  disabled?: boolean
+  onChange: (followsLatest: boolean) => void
+}) {
   return (
     <section className={styles.part}>
       <Text as="h3" weight="600">Mottakeren ser</Text>
       <OptionChips
         options={versions}
         value={followsLatest ? 'latest' : 'pinned'}
+        disabled={disabled}
         onChange={key => onChange(key === 'latest')}
       />
       <Text as="p" size="secondary" tone="muted">
@@ -122,7 +127,11 @@ function ActiveLink({ link, sharing }: { link: DrivePublicLink; sharing: PageSha
         <Text as="p" weight="600">Delingslenken er på og virker til {shareDateText(link.expires_at)}.</Text>
         <Address link={link} sharing={sharing} />
       </div>
-      <VersionChoice followsLatest={followsLatest} onChange={next => void updateLink(id, { followsLatest: next })} />
+      <VersionChoice
+        followsLatest={followsLatest}
+        disabled={busy}
+        onChange={next => void updateLink(id, { followsLatest: next })}
+      />
       {!followsLatest && newest && version !== newest && (
         <PillButton
           label="Vis denne versjonen i stedet"
@@ -134,7 +143,12 @@ function ActiveLink({ link, sharing }: { link: DrivePublicLink; sharing: PageSha
       )}
       <section className={styles.part}>
         <Text as="h3" weight="600">Virker i (fra i dag)</Text>
-        <OptionChips options={validities} value={null} onChange={key => void updateLink(id, { days: Number(key) })} />
+        <OptionChips
+          options={validities}
+          value={null}
+          disabled={busy}
+          onChange={key => void updateLink(id, { days: Number(key) })}
+        />
       </section>
       <div ref={box} className={styles.part}>
         {asking && (

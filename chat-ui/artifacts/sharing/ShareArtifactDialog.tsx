@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { artifactItemTitle } from '../../../chat-core/artifacts/items.ts'
 import { artifactShareUrl } from '../../../chat-core/artifacts/links.ts'
@@ -22,7 +22,8 @@ const tabs = [
 export function ShareArtifactDialog({ item, onClose }: { item: OpenArtifact; onClose: () => void }) {
   const { chat } = useStores()
   const [sharing] = useState(() => createPageSharing(chat, item))
-  useEffect(() => sharing.getState().begin(), [sharing])
+  // Before the tabs show, which can't be changed while access is read.
+  useLayoutEffect(() => sharing.getState().begin(), [sharing])
   const [tab, setTab] = useState<(typeof tabs)[number]['key']>('access')
   const busy = useStore(sharing, state => state.busy)
   const error = useStore(sharing, state => state.error)
@@ -35,8 +36,8 @@ export function ShareArtifactDialog({ item, onClose }: { item: OpenArtifact; onC
         <OptionChips
           options={tabs}
           value={tab}
+          disabled={busy}
           onChange={next => {
-            if (busy) return
             clear()
             setTab(next)
           }}

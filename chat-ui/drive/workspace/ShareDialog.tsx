@@ -93,7 +93,7 @@ export function ShareDialog({ files, onDone, onClose }: {
             <PillButton label="Velg en annen mottaker" disabled={isSending} onPress={() => setTarget(null)} />
           </div>
         ) : <TargetPicker spaceId={only?.space_id} onPick={setTarget} />}
-        {mayGrant && <OptionChips options={modes} value={mode} onChange={next => !isSending && setMode(next)} />}
+        {mayGrant && <OptionChips options={modes} value={mode} disabled={isSending} onChange={setMode} />}
         <Text as="p" size="meta" tone="muted">
           {mode === 'participants'
             ? 'Gir dagens deltakere lesetilgang når Zelto tillater det. Nye gruppemedlemmer får ikke automatisk tilgang.'
