@@ -41,7 +41,6 @@ export function InviteLink({ conversation: ref }: { conversation: ConversationRe
     })
   }
   const choose = (change: () => void) => () => {
-    if (busy) return
     setArmed(null)
     change()
   }
@@ -61,6 +60,7 @@ export function InviteLink({ conversation: ref }: { conversation: ConversationRe
             key={count}
             label={count === 1 ? '1 dag' : `${count} dager`}
             chosen={count === days}
+            disabled={busy}
             onPress={choose(() => setDays(count))}
           />
         ))}
@@ -69,6 +69,7 @@ export function InviteLink({ conversation: ref }: { conversation: ConversationRe
         label="Tillat gjester fra andre selskaper"
         hint="Gjester kan lese og skrive i denne samtalen, men ikke se resten av selskapet"
         chosen={allowGuests}
+        disabled={busy}
         onPress={choose(() => setGuests(!allowGuests))}
       />
       {isActive && <Text as="p" size="secondary" tone="muted">{activeText(current)}</Text>}

@@ -41,7 +41,10 @@ export async function untilStill(read: () => Promise<unknown>): Promise<void> {
   }
 }
 
-/** Holds back what the page asks for at an address, until that is let go. No machine is too slow for what has to come first. */
+/**
+ * Holds back what the page asks for at an address, until that is let go. No machine is too slow for what has to come
+ * first.
+ */
 export async function holdBack(page: Page, address: RegExp) {
   const held: Route[] = []
   await page.route(address, route => void held.push(route))

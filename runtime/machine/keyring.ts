@@ -55,7 +55,9 @@ export async function withKeyring<T>(folder: string, work: (keyring: Keyring) =>
     }
     process.env.DBUS_SESSION_BUS_ADDRESS = address
     const result = attempt().catch(async (error: unknown) => {
-      if (daemon && (await hasCrashed(daemon))) return attempt()
+      // The bus may tell of a daemon's end before the system does.
+      if (daemon) await endCompanion(daemon)
+      if (daemon && hasCrashed(daemon)) return attempt()
       throw error
     })
     return await Promise.race([result, lateness()])
@@ -88,11 +90,7 @@ async function answering(daemon: ChildProcess) {
 }
 
 /** Now and then one does, on its way to the bus or when one who asked it leaves just as the next comes. */
-async function hasCrashed(daemon: ChildProcess): Promise<boolean> {
-  // The bus may tell of its end before the system does.
-  await endCompanion(daemon)
-  return daemon.signalCode !== null && daemon.signalCode !== 'SIGTERM'
-}
+const hasCrashed = ({ signalCode }: ChildProcess) => signalCode !== null && signalCode !== 'SIGTERM'
 
 async function lateness(): Promise<never> {
   await delay(TIME_LIMIT, undefined, { ref: false })
