@@ -48,6 +48,15 @@ export function sameValue(a: unknown, b: unknown): boolean {
     && Object.keys(right).every(key => Object.hasOwn(left, key) || right[key] === undefined)
 }
 
+/**
+ * The fields that differ from those that somebody began with. Saving only these leaves alone what others have changed
+ * meanwhile.
+ */
+export const changedFields = <Fields extends object>(begun: Partial<Fields>, now: Fields): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(now).filter(([name, value]) => !sameValue(begun[name as keyof Fields], value)),
+  ) as Partial<Fields>
+
 /** Whether two lists hold the very same objects in the same order. */
 export const sameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a === b || (a.length === b.length && a.every((item, index) => Object.is(item, b[index])))

@@ -164,6 +164,25 @@ test('what was lost of one entry changes none that is begun later, nor one in an
   expect(names(vault().secrets)).toEqual(expect.arrayContaining(['Safen', 'Bankkortet', 'Dagboken']))
 })
 
+test('what colleagues have changed since an entry was opened stays, but for what the person changed too', async () => {
+  const { vault, wire } = await openVault()
+  await vault().open('alarm')
+  const entry = { company: 'solbakken', id: 'alarm' }
+  const { secret: { notes } } = vault().active!
+  const { vault: colleague } = await openVault()
+  await colleague().saveChanges({ username: 'vakt-2', visibility: 'private', tags: 'vakt' }, entry)
+
+  expect(await vault().saveChanges({ tags: 'alarm', value: '4711' }, entry)).toMatchObject({
+    name: 'Alarmen i bakeriet', username: 'vakt-2', visibility: 'private', tags: 'alarm', notes,
+  })
+  expect(vault().active!.secret.username).toBe('vakt-2')
+
+  office.workspace.faults.add({ path: '/secrets/alarm', method: 'GET', status: 503, times: 1 })
+  const sent = wire.count('PUT')
+  expect(await vault().saveChanges({ notes: 'x' }, entry)).toBeNull()
+  expect([vault().saveError, wire.count('PUT')]).toEqual(['Fikk ikke svar fra Zelto. Prøv igjen.', sent])
+})
+
 test('the answer to a change counts for its own entry, company and account', async () => {
   const { chat, notices, vault } = await openVault()
   await vault().refresh()

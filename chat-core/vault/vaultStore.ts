@@ -84,8 +84,10 @@ export type VaultState = VaultFields & {
   /** Also drops a value that is on its way. */
   hide(): void
   loadAudit(): Promise<void>
-  /** Without an id a new entry. `company` is the one in which the person began to write. */
-  save(input: VaultInput, target: { company: string; id?: string }): Promise<VaultSecret | null>
+  /** A new entry. `company` is the one in which the person began to write. */
+  save(input: VaultInput, target: { company: string }): Promise<VaultSecret | null>
+  /** Of an entry that is there only what the person changed is given: the rest stays as colleagues have it by now. */
+  saveChanges(changes: Partial<VaultInput>, target: { company: string; id: string }): Promise<VaultSecret | null>
   setStatus(status: VaultStatus): Promise<boolean>
   share(email: string, level: VaultLevel): Promise<boolean>
   unshare(email: string): Promise<boolean>
@@ -172,6 +174,18 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         if (writing === mine) writing = null
       }
     }
+
+    const writeEntry = (
+      company: string,
+      { value }: Partial<VaultInput>,
+      send: (client: ApiClient) => Promise<VaultSecret>,
+      unanswered?: string,
+    ) => write(company, 'Kunne ikke lagre oppføringen.', send, secret => {
+      if (value) set(forgetValue())
+      const { active } = get()
+      if (active?.secret.secret_id === secret.secret_id) set({ active: { ...active, secret } })
+      list(company, secrets => upsertVaultSecret(secrets, secret))
+    }, unanswered)
 
     return {
       ...nothing,
@@ -328,19 +342,21 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         set({ saveError: null })
       },
 
-      async save(input, { company, id }) {
+      async save(input, { company }) {
         if (get().saving) return null
-        const send = (client: ApiClient) =>
-          id === undefined ? newEntry.save(client, input) : updateVaultSecret(client, id, input)
-        const saved = await write(company, 'Kunne ikke lagre oppføringen.', send, secret => {
-          if (input.value) set(forgetValue())
-          const { active } = get()
-          if (active?.secret.secret_id === secret.secret_id) set({ active: { ...active, secret } })
-          list(company, secrets => upsertVaultSecret(secrets, secret))
-        }, id === undefined ? MAYBE_SAVED : undefined)
+        const saved = await writeEntry(company, input, client => newEntry.save(client, input), MAYBE_SAVED)
         // The answer may have got lost on its way back: the list then shows whether there is a new entry.
-        if (!saved && id === undefined) void get().refresh()
+        if (!saved) void get().refresh()
         return saved
+      },
+
+      async saveChanges(changes, { company, id }) {
+        if (get().saving) return null
+        return writeEntry(company, changes, async client => {
+          // The server takes all fields.
+          const { secret } = await getVaultSecret(client, id)
+          return updateVaultSecret(client, id, { ...vaultFieldsOf(secret), ...changes })
+        })
       },
 
       async setStatus(status) {
@@ -416,6 +432,18 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
   })
   return store
 }
+
+/** What people write about an entry. */
+export const vaultFieldsOf = (secret?: VaultSecret): VaultInput => ({
+  name: secret?.name ?? '',
+  secret_type: secret?.secret_type ?? 'password',
+  username: secret?.username ?? '',
+  target_url: secret?.target_url ?? '',
+  notes: secret?.notes ?? '',
+  tags: secret?.tags ?? '',
+  visibility: secret?.visibility ?? 'team',
+  allow_reveal: secret?.allow_reveal ?? true,
+})
 
 /** An entry that is there keeps its place; a new one stands first. */
 function upsertVaultSecret(secrets: readonly VaultSecret[], secret: VaultSecret): readonly VaultSecret[] {

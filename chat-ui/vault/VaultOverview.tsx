@@ -12,6 +12,7 @@ import { useOpenLink } from '../openLink.ts'
 import { isLinuxDesktop } from '../platform.ts'
 import { useStores, useVault } from '../stores.tsx'
 import { useClock } from '../useToday.ts'
+import { leaveOutOfSelections } from './secretField.ts'
 import styles from './vault.module.css'
 
 type OverviewProps = { secret: VaultSecret; onStatus?: (status: VaultStatus) => void }
@@ -125,25 +126,6 @@ function ShownValue({ value, until }: { value: string; until: number }) {
       {clearsIn > 0 && <Text as="p" size="meta" tone="muted">Utklippstavlen tømmes om {clearsIn} s.</Text>}
     </Column>
   )
-}
-
-/**
- * A selection that begins outside a field takes its value along, and no listener of the field hears of it. What is copied
- * then is the text around it.
- */
-function leaveOutOfSelections(field: HTMLElement): () => void {
-  const leaveOut = (event: Event) => {
-    const selection = getSelection()
-    if (event.target === field || !selection?.containsNode(field, true)) return
-    event.preventDefault()
-    if (event instanceof ClipboardEvent) event.clipboardData?.setData('text/plain', selection.toString())
-  }
-  document.addEventListener('copy', leaveOut)
-  document.addEventListener('dragstart', leaveOut)
-  return () => {
-    document.removeEventListener('copy', leaveOut)
-    document.removeEventListener('dragstart', leaveOut)
-  }
 }
 
 /**

@@ -36,7 +36,13 @@ async function show(host: Partial<Host> = {}) {
     ))
   const press = (label: string) =>
     act(async () => [...page.querySelectorAll('button')].findLast(button => button.textContent?.trim() === label)!.click())
-  return { chat, page, press, vault }
+  async function type(field: string, text: string) {
+    const element = page.querySelector<HTMLInputElement | HTMLTextAreaElement>(field)!
+    // Set on the field itself, the text would be no news to React.
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')!.set!.call(element, text)
+    await act(async () => void element.dispatchEvent(new Event('input', { bubbles: true })))
+  }
+  return { chat, page, press, type, vault }
 }
 
 test('a locked vault shows nothing, opens for the person, and forgets what was on the screen', async () => {
@@ -93,19 +99,44 @@ test('a locked vault shows nothing, opens for the person, and forgets what was o
 })
 
 test('an entry that was begun before the new account has its company goes into the vault of that one', async () => {
-  const { chat, page, press, vault } = await show()
+  const { chat, press, type, vault } = await show()
   const save = vi.fn(async () => null)
   vault.setState({ save })
   await press('Ny')
-  for (const [field, text] of [['[placeholder^="Hva er dette"]', 'Ovnen'], ['[aria-label=Verdi]', 'hemmelig']] as const) {
-    const element = page.querySelector<HTMLInputElement | HTMLTextAreaElement>(field)!
-    // Set on the field itself, the text would be no news to React.
-    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')!.set!.call(element, text)
-    await act(async () => void element.dispatchEvent(new Event('input', { bubbles: true })))
-  }
+  await type('[placeholder^="Hva er dette"]', 'Ovnen')
+  await type('[aria-label=Verdi]', 'hemmelig')
   await press('Legg til')
   await act(async () => chat.setState({ company: 'solbakken' }))
   await press('Legg til')
   const entry = expect.objectContaining({ name: 'Ovnen', value: 'hemmelig' })
-  expect(save.mock.calls).toEqual([[entry, { company: 'solbakken', id: undefined }]])
+  expect(save.mock.calls).toEqual([[entry, { company: 'solbakken' }]])
+})
+
+test('of an entry only what was changed is saved, and a copied value goes off the clipboard again', async () => {
+  const copySecret = vi.fn(async (_text: string) => {})
+  const { chat, page, press, type, vault } = await show({ copySecret })
+  const secret = {
+    secret_id: 'ovn', name: 'Ovnen', secret_type: 'certificate', notes: 'Gammelt', can_manage: true, status: 'active',
+  }
+  const saveChanges = vi.fn(async () => null)
+  await act(async () => {
+    chat.setState({ company: 'solbakken' })
+    vault.setState({ active: { company: 'solbakken', secret, shares: [] }, saveChanges })
+  })
+  await press('Rediger')
+  await type('[aria-label="Ny verdi"]', 'hemmelig')
+  const field = page.querySelector<HTMLTextAreaElement>('[aria-label="Ny verdi"]')!
+  field.select()
+  await act(async () => void field.dispatchEvent(new Event('copy', { bubbles: true, cancelable: true })))
+  expect(copySecret.mock.calls).toEqual([['hemmelig']])
+
+  await type('[placeholder^="Hva den brukes til"]', 'Nytt')
+  await press('Lagre')
+  // The first try may have arrived, so what is taken back is saved as well.
+  await type('[placeholder^="Hva den brukes til"]', 'Gammelt')
+  await press('Lagre')
+  const entry = { company: 'solbakken', id: 'ovn' }
+  expect(saveChanges.mock.calls).toEqual([
+    [{ value: 'hemmelig', notes: 'Nytt' }, entry], [{ value: 'hemmelig', notes: 'Gammelt' }, entry],
+  ])
 })
