@@ -16,17 +16,27 @@ const tooLargeArtifactText = 'Denne artifacten er for stor til å vises i appen.
 
 export function createOpening(
   { chat, store }: { chat: ChatStore; store: ArtifactsStore },
-): Pick<ArtifactsState, 'open' | 'openShared' | 'reopen' | 'close'> {
+): Pick<ArtifactsState, 'open' | 'openShared' | 'reopen' | 'renew' | 'close'> {
   const { getState: get, setState: set } = store
   let newest = 0
 
   /** Answers a test for after each wait: does the person still wait for this page? */
   function begin(fileId: string, active: OpenArtifact | null): () => boolean {
+    set({ ...closedArtifact, activeId: fileId, active, loadingHtml: true })
+    return whileOpen()
+  }
+
+  function whileOpen(): () => boolean {
     const request = newest
     const isSameAccount = sameAccount(chat.getState)
-    set({ ...closedArtifact, activeId: fileId, active, loadingHtml: true })
     return () => request === newest && isSameAccount()
   }
+
+  /** The open page, and the same one in the list, with a newer record. */
+  const withRecord = (active: OpenArtifact, file: DriveFile): Pick<ArtifactsState, 'active' | 'items'> => ({
+    active: withFile(active, file),
+    items: get().items.map(one => (one.file.file_id === file.file_id ? withFile(one, file) : one)),
+  })
 
   return {
     async open(fileId) {
@@ -39,13 +49,10 @@ export function createOpening(
       const { client } = chat.getState()
       const fresh = await getDriveFile(client, fileId).catch(() => null)
       if (!isOpen()) return
-      const { file } = listed
       if (fresh) {
-        const item = { ...listed, file: { ...file, ...fresh } }
-        const isNewer = fresh.current_version_id && fresh.current_version_id !== file.current_version_id
+        const isNewer = fresh.current_version_id && fresh.current_version_id !== listed.file.current_version_id
         set({
-          active: item,
-          items: get().items.map(one => (one.file.file_id === fileId ? withFile(one, item.file) : one)),
+          ...withRecord(listed, fresh),
           ...(isNewer && {
             htmlNotice: `Siden er oppdatert siden listen ble lest — viser versjon ${fresh.version_no}.`,
           }),
@@ -86,6 +93,28 @@ export function createOpening(
       if (activeId === file.file_id) await (sharedDirectly ? openShared : open)(file.file_id)
     },
 
+    async renew() {
+      const { active, html: shown, renewing } = get()
+      if (!active || shown === null || renewing) return null
+      const isOpen = whileOpen()
+      const { client } = chat.getState()
+      const { file_id: fileId, current_version_id: shownVersion } = active.file
+      set({ renewing: true, htmlError: null })
+      try {
+        const file = await getDriveFile(client, fileId)
+        const { current_version_id: versionId, byte_size: byteSize } = file
+        const isNewer = !versionId || versionId !== shownVersion
+        const html = isNewer ? await downloadArtifactText(client, fileId, { versionId, byteSize }) : shown
+        if (!isOpen()) return null
+        const now = withRecord(active, file)
+        set({ ...now, html, renewing: false, ...(isNewer && { htmlNotice: null }) })
+        return { page: now.active!, html }
+      } catch (error) {
+        if (isOpen()) set({ renewing: false, htmlError: artifactErrorText(error, 'Kunne ikke hente artifacten.') })
+        return null
+      }
+    },
+
     close() {
       newest += 1
       set(closedArtifact)
@@ -108,7 +137,7 @@ export async function downloadArtifactText(
 export const artifactErrorText = (error: unknown, fallback: string): string =>
   error instanceof Error && error.message === tooLargeArtifactText ? error.message : driveErrorText(error, fallback)
 
-const withFile = (item: LibraryItem, file: DriveFile): LibraryItem => ({ ...item, file: { ...item.file, ...file } })
+const withFile = <Item extends LibraryItem>(item: Item, file: DriveFile): Item => ({ ...item, file: { ...item.file, ...file } })
 
 function sharedItem(file: DriveFile): OpenArtifact {
   const { space_id: spaceId, folder_id: folderId } = file

@@ -32,6 +32,8 @@ export type ArtifactsFields = {
   html: string | null
   loadingHtml: boolean
   htmlError: string | null
+  /** The page is read again, and stays on the screen meanwhile. */
+  renewing: boolean
   /** What the person should know about the page that is shown. */
   htmlNotice: string | null
 }
@@ -49,6 +51,8 @@ export type ArtifactsState = ArtifactsFields & {
   openShared(fileId: string): Promise<void>
   /** Reads the page anew that is open. */
   reopen(item: OpenArtifact): Promise<void>
+  /** Answers the open page as it is now. Null: `htmlError` says why not, or something else is open by then. */
+  renew(): Promise<{ page: OpenArtifact; html: string } | null>
   close(): void
   selectFolder(folderId: string | null): void
   /** Opens the share dialog of a page; null closes it. */
@@ -59,7 +63,7 @@ export type ArtifactsState = ArtifactsFields & {
 export type ArtifactsStore = StoreApi<ArtifactsState>
 
 export const closedArtifact = {
-  activeId: null, active: null, html: null, loadingHtml: false, htmlError: null, htmlNotice: null,
+  activeId: null, active: null, html: null, loadingHtml: false, htmlError: null, renewing: false, htmlNotice: null,
 } satisfies Partial<ArtifactsFields>
 
 export const emptyArtifacts: ArtifactsFields = {

@@ -27,8 +27,7 @@ async function openLibrary(email = INGRID) {
   /** As somebody who opens a page and presses "Rediger". */
   const edit = async (fileId: string) => {
     await artifacts.getState().open(fileId)
-    const { active, html } = artifacts.getState()
-    writing.getState().begin(readArtifactDocument(html)!, { page: active! })
+    await writing.getState().edit()
   }
   return { artifacts, chat, client, edit, wire, writing }
 }
@@ -57,11 +56,44 @@ test('a plan that somebody saved meanwhile is refused, what was typed stays, and
   expect(writing.getState().error).toBe('Dette er endret av noen andre.')
   writing.getState().leave()
   await vi.waitFor(() => expect(artifacts.getState().html).not.toBeNull())
-  const { active, html } = artifacts.getState()
-  writing.getState().begin(readArtifactDocument(html!)!, { page: active! })
+  await writing.getState().edit()
   writing.getState().write({ content: 'Mine notater' })
   await writing.getState().save()
   expect(writing.getState()).toMatchObject({ document: null, error: null })
+})
+
+test('editing begins with what others have saved since the page was opened, which stays on the screen until that is read', async () => {
+  const { artifacts, chat, edit, wire, writing } = await openLibrary()
+  await artifacts.getState().open('artifact-plan')
+  const shown = artifacts.getState().html
+  const library = libraryForActiveAccount(chat)
+  const { document, file } = await library.read('artifact-plan')
+  await library.save({ document: { ...document, summary: 'Fra agenten' }, file_id: file.file_id, revision: file.revision })
+
+  office.workspace.faults.add({ path: '/artifact-plan/content', status: 503, times: 1 })
+  await writing.getState().edit()
+  expect(writing.getState().document).toBeNull()
+  expect(artifacts.getState()).toMatchObject({
+    html: shown, renewing: false, htmlError: 'Filer er ikke tilgjengelig akkurat nå. Prøv igjen om litt.',
+  })
+
+  const arrive = await wire.hold('/artifact-plan/content', writing.getState().edit)
+  expect(artifacts.getState()).toMatchObject({ html: shown, renewing: true, htmlError: null })
+  await arrive()
+  expect(writing.getState()).toMatchObject({ document: { summary: 'Fra agenten' }, place: { page: { file: { version_no: 2 } } } })
+  writing.getState().write({ content: 'Mine notater' })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+
+  // Whoever has gone on to another page stays there.
+  await artifacts.getState().open('artifact-plan')
+  const late = await wire.hold('/files/artifact-plan', writing.getState().edit)
+  await artifacts.getState().open('artifact-design')
+  await late()
+  expect(writing.getState().document).toBeNull()
+  expect(artifacts.getState()).toMatchObject({ activeId: 'artifact-design', renewing: false })
+  await edit('artifact-design')
+  expect(writing.getState().document?.title).toBe('Nettbutikk')
 })
 
 test('new notes leave steps, sections and feed as they were, and the page opens in its new version', async () => {

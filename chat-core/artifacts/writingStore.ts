@@ -4,9 +4,11 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { hasPermission } from '../drive/spaces.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import type { ArtifactDocument, ArtifactTask } from './document/types.ts'
 import { failureText } from './failures.ts'
+import { editableDocument } from './page/page.ts'
 import { createPageSaving, type PagePlace, type PageSaving, type SavingWorld } from './pageSaving.ts'
 
 export const MOST_TASKS = 200
@@ -25,6 +27,8 @@ type WritingFields = {
 
 export type ArtifactWritingState = WritingFields & {
   begin(document: ArtifactDocument, place: PagePlace): void
+  /** Begins with the open page, as agents and colleagues have left it by now. */
+  edit(): Promise<void>
   write(change: Partial<Pick<ArtifactDocument, 'title' | 'summary' | 'content'>>): void
   writeTask(index: number, change: Partial<Pick<ArtifactTask, 'title' | 'status' | 'detail'>>): void
   addTask(): void
@@ -53,6 +57,17 @@ export function createArtifactWritingStore(
     begin(document, place) {
       savePage = newSaving()
       set({ ...nothing, document, place })
+    },
+
+    async edit() {
+      const { artifacts } = world
+      const newest = await artifacts.getState().renew()
+      // The share dialog can be opened from the window's edge, and keeps the keys.
+      if (!newest || artifacts.getState().sharing) return
+      const { html, page } = newest
+      const document = hasPermission(page.file, 'write') ? editableDocument(html) : null
+      if (document) get().begin(document, { page })
+      else artifacts.setState({ htmlNotice: 'Siden er endret, og du kan ikke redigere den lenger.' })
     },
 
     write(change) {

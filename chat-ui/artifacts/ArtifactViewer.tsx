@@ -1,11 +1,10 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { withCastReporter } from '../../chat-core/artifacts/casting.ts'
-import type { ArtifactDocument } from '../../chat-core/artifacts/document/types.ts'
 import { artifactItemTime, artifactItemTitle } from '../../chat-core/artifacts/items.ts'
 import { createBindingReader } from '../../chat-core/artifacts/liveNumbers.ts'
 import { injectLiveDataScript } from '../../chat-core/artifacts/page/liveData.ts'
-import { readArtifactDocument } from '../../chat-core/artifacts/page/page.ts'
+import { editableDocument } from '../../chat-core/artifacts/page/page.ts'
 import type { OpenArtifact } from '../../chat-core/artifacts/state.ts'
 import { openDriveFile } from '../../chat-core/drive/opening.ts'
 import { hasPermission } from '../../chat-core/drive/spaces.ts'
@@ -63,29 +62,38 @@ function OpenPage({ item }: { item: OpenArtifact }) {
   const isLoading = useArtifacts(state => state.loadingHtml)
   const error = useArtifacts(state => state.htmlError)
   const notice = useArtifacts(state => state.htmlNotice)
+  const isRenewing = useArtifacts(state => state.renewing)
   const cast = useStore(artifactCast, state => state.session)
   const castNote = useStore(artifactCast, state => state.note)
   const [isCasting, setCasting] = useState(false)
   const [isMoving, setMoving] = useState(false)
-  const document = useMemo(() => (html === null ? null : documentIn(html)), [html])
+  const document = useMemo(() => (html === null ? null : editableDocument(html)), [html])
   const mayWrite = hasPermission(file, 'write')
   const { reopen } = artifacts.getState()
+  const { edit } = artifactWriting.getState()
   const isRoomy = useWindowSize().width >= ROOMY
   const actions = (
+    // The editor is about to lie over whatever else would open.
     <div className={styles.actions}>
       {document && mayWrite && (
-        <PillButton label="Rediger" onPress={() => artifactWriting.getState().begin(document, { page: item })} />
+        <PillButton label="Rediger" busy={isRenewing} onPress={() => void edit()} />
       )}
       {mayWrite && !item.sharedDirectly && (
-        <PillButton label="Flytt side" aria-expanded={isMoving} onPress={() => setMoving(!isMoving)} />
+        <PillButton
+          label="Flytt side"
+          aria-expanded={isMoving}
+          disabled={isRenewing}
+          onPress={() => setMoving(!isMoving)}
+        />
       )}
       <PillButton icon="drive" label="Versjoner" onPress={() => openDriveFile(stores, file.file_id)} />
       <PillButton
         icon="screen-share"
         label={cast ? `Vises på ${cast.deviceName}` : 'Vis på TV'}
+        disabled={isRenewing}
         onPress={() => setCasting(true)}
       />
-      <PrimaryPillButton label="Del artifact" onPress={() => artifacts.getState().share(item)} />
+      <PrimaryPillButton label="Del artifact" disabled={isRenewing} onPress={() => artifacts.getState().share(item)} />
     </div>
   )
   return (
@@ -103,7 +111,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
         <LiveText text={notice ?? ''} />
       </div>
       {isLoading && <EmptyText text="" loading />}
-      <ErrorLine inset text={error} onRetry={() => void reopen(item)} />
+      <ErrorLine inset text={error} onRetry={() => void (html === null ? reopen(item) : edit())} />
       {html !== null && (
         <Page html={html} bindings={document?.data?.bindings ?? none} title={artifactItemTitle(item)} isCast={cast !== null} />
       )}
@@ -149,13 +157,4 @@ function Page({ html, bindings, title, isCast }: {
       {shown?.error && <div className={styles.failed}><ErrorLine inset text={shown.error} /></div>}
     </div>
   )
-}
-
-/** Pages from other programs have none, and a broken one is shown all the same. */
-function documentIn(html: string): ArtifactDocument | null {
-  try {
-    return readArtifactDocument(html)
-  } catch {
-    return null
-  }
 }

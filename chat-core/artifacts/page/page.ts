@@ -51,7 +51,16 @@ export function readArtifactDocument(page: unknown): ArtifactDocument | null {
   return document === null ? null : normalizeArtifact(document)
 }
 
-/** The same as it stands there: nobody has checked it. */
+/** What a person can write on; null also when the document is broken: such a page is shown all the same. */
+export function editableDocument(page: string): ArtifactDocument | null {
+  try {
+    return readArtifactDocument(page)
+  } catch {
+    return null
+  }
+}
+
+/** The document as it stands in the page: nobody has checked it. */
 export function embeddedDocument(page: string): unknown {
   const start = page.indexOf(DOCUMENT_START)
   const end = page.indexOf('</script', start)
