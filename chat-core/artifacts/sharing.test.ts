@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest'
+import { addFileGrant, deletePublicLink, getPublicLinks, postPublicLink, removeFileGrant } from '../api/drive.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createArtifactsStore } from './artifactsStore.ts'
-import { createPageSharing, grantModeOf, grantText, mayShare, shareDaysLeft, shareLinkStateText } from './sharing.ts'
+import {
+  activeLink, createPageSharing, grantModeOf, grantText, mayShare, shareDaysLeft, shareLinkStateText,
+} from './sharing.ts'
 
 const office = withWorkspace()
 
@@ -18,7 +21,7 @@ async function openDialog(email: string, fileId: string) {
 }
 
 test('of several colleagues, those who got no access stay picked', async () => {
-  const { sharing } = await openDialog(INGRID, 'artifact-plan')
+  const { chat, sharing } = await openDialog(INGRID, 'artifact-plan')
   const people = office.workspace.people.slice(2, 5).map(({ email }) => ({ email }))
   const { choose, changeRole, endAccess, giveAccess } = sharing.getState()
   choose({ picked: [people[0]!, { email: 'ingen@solbakken.example' }, people[2]!], role: 'commenter' })
@@ -28,11 +31,16 @@ test('of several colleagues, those who got no access stay picked', async () => {
   const [grant] = sharing.getState().access!.direct
   expect(grantText(grant!, false)).toBe('Kommentator')
 
-  expect(await changeRole({ ...grant!, expires_at: '2020-01-01' }, 'manager')).toBe(false)
+  const { expires_at: end, ...given } = grant!
+  const endAt = (time: string | null | undefined) =>
+    addFileGrant(chat.getState().client, 'artifact-plan', { ...given, role: 'commenter', expires_at: time })
+  await endAt('2020-01-01')
+  expect(await changeRole(grant!, 'manager')).toBe(false)
   expect(sharing.getState().error).toBe('Tilgangen er utløpt. Gi kollegaen ny tilgang.')
+  await endAt(end)
   expect(await changeRole(grant!, 'manager')).toBe(true)
   expect(sharing.getState().access!.direct).toMatchObject([{ role: 'manager' }])
-  await endAccess(grant!.grant_id)
+  await endAccess(grant!)
   expect(sharing.getState().access!.direct).toEqual([])
 })
 
@@ -63,7 +71,7 @@ test('a public link is made, changed, renewed and turned off', async () => {
   await updateLink(first!.link_id, { followsLatest: false })
   expect(sharing.getState()).toMatchObject({ status: 'Lagret — lenken er den samme.', links: [{ follows_latest: false }] })
   const before = sharing.getState().address!.url
-  await renewLink(sharing.getState().links![0]!)
+  await renewLink(first!.link_id)
   const renewed = sharing.getState().links!.find(({ status }) => status === 'active')!
   expect(renewed).toMatchObject({ follows_latest: false })
   expect(sharing.getState().address!.url).not.toBe(before)
@@ -82,6 +90,66 @@ test('a public link is made, changed, renewed and turned off', async () => {
   end()
   await createLink()
   expect(sharing.getState().links).toHaveLength(3)
+})
+
+test('nobody gives back what a colleague has taken away since it was shown', async () => {
+  const { chat, sharing } = await openDialog(INGRID, 'artifact-plan')
+  const { client } = chat.getState()
+  const { changeRole, choose, endAccess, giveAccess } = sharing.getState()
+  choose({ picked: [{ email: JONAS }] })
+  await giveAccess()
+  const [shown] = sharing.getState().access!.direct
+  const path = '/artifact-plan/grants'
+
+  // A read that fails says nothing of colleagues.
+  office.workspace.faults.add({ path, method: 'GET', status: 500, times: 1 })
+  expect(await changeRole(shown!, 'manager')).toBe(false)
+  expect(sharing.getState().error).toBe('Kunne ikke hente direkte tilganger. Prøv igjen.')
+
+  // The same person with a new grant, and with an end that this dialog hasn't seen.
+  const giveAnew = async () => {
+    await removeFileGrant(client, 'artifact-plan', sharing.getState().access!.direct[0]!.grant_id)
+    await addFileGrant(client, 'artifact-plan', {
+      principal_type: 'user', email: JONAS, role: 'reader', expires_at: '2099-01-01T00:00:00.000Z',
+    })
+  }
+  await giveAnew()
+  expect(await changeRole(shown!, 'commenter')).toBe(true)
+  expect(sharing.getState().access!.direct).toMatchObject([{ role: 'commenter', expires_at: '2099-01-01T00:00:00.000Z' }])
+  await giveAnew()
+  expect(await endAccess(shown!)).toBe(true)
+  expect(sharing.getState().access!.direct).toEqual([])
+
+  expect(await changeRole(shown!, 'manager')).toBe(false)
+  expect(sharing.getState()).toMatchObject({
+    error: 'Tilgangen er fjernet i mellomtiden. Rollen er ikke endret.', access: { direct: [] },
+  })
+})
+
+test('a public link that a colleague has ended stays so, and theirs goes on', async () => {
+  const { chat, sharing } = await openDialog(INGRID, 'artifact-design')
+  const { client } = chat.getState()
+  const { createLink, endLink, loadLinks, renewLink, updateLink } = sharing.getState()
+  await loadLinks()
+  const shown = activeLink(sharing.getState().links!)!.link_id
+  const active = async () => activeLink(await getPublicLinks(client, 'artifact-design'))?.link_id
+  const works = [
+    () => renewLink(shown), () => updateLink(shown, { days: 365 }), () => endLink(shown),
+  ]
+
+  await deletePublicLink(client, 'artifact-design', shown)
+  for (const work of works) {
+    await work()
+    expect(sharing.getState()).toMatchObject({ error: 'Delingen er slått av i mellomtiden.', status: '' })
+    expect(await active()).toBeUndefined()
+  }
+
+  const { link, url } = await postPublicLink(client, 'artifact-design', { days: 7 })
+  for (const work of [...works, createLink]) {
+    await work()
+    expect(sharing.getState()).toMatchObject({ error: expect.stringMatching(/delingslenke i mellomtiden/), status: '', address: { url } })
+    expect(await active()).toBe(link!.link_id)
+  }
 })
 
 test('whoever may only read sends the page with the access that people have', async () => {

@@ -189,7 +189,7 @@ function OwnGrant({ grant, sharing }: { grant: DriveGrant; sharing: PageSharingS
           </Text>
           <Row wrap gap="sm">
             <PillButton label="Avbryt fjerning" autoFocus disabled={busy} onPress={close} />
-            <PrimaryPillButton label="Fjern direkte tilgang" disabled={busy} onPress={() => void endAccess(grant.grant_id)} />
+            <PrimaryPillButton label="Fjern direkte tilgang" disabled={busy} onPress={() => void endAccess(grant)} />
           </Row>
         </div>
       )}

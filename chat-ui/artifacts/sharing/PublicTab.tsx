@@ -165,7 +165,7 @@ function ActiveLink({ link, sharing }: { link: DrivePublicLink; sharing: PageSha
               <PrimaryPillButton
                 label={asking === 'renew' ? 'Lag ny lenke' : 'Slå av'}
                 disabled={busy}
-                onPress={() => void (asking === 'renew' ? renewLink(link) : endLink(id)).then(() => setAsking(null))}
+                onPress={() => void (asking === 'renew' ? renewLink : endLink)(id).then(() => setAsking(null))}
               />
             </>
           ) : (
