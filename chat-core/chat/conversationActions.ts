@@ -1,17 +1,18 @@
-import { isConversation, listIn } from '../api/answers.ts'
+import { emptyAnswer, isConversation, listIn } from '../api/answers.ts'
 import { createChatAppChannel } from '../api/chatApp.ts'
 import { makeRef } from '../api/refs.ts'
 import {
   addMembers,
   createConversation,
   deleteMyMembership,
+  getConversation,
   listConversations,
   patchConversation,
   postPortalAction,
   removeMember,
   type ConversationChanges,
 } from '../api/teamChat.ts'
-import type { Conversation, ConversationRef, PostingPolicy } from '../api/types.ts'
+import type { Conversation, ConversationRef, PostingPolicy, Wire } from '../api/types.ts'
 import { createSendOnce } from '../sendOnce.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
@@ -27,6 +28,13 @@ export type NewGroup = {
   | { template: string }
   | { kind: 'group' | 'channel'; topic: string; posting_policy?: PostingPolicy }
 )
+
+const detailsOf = ({ kind, posting_policy, title, topic }: Wire<Conversation>): ConversationChanges => ({
+  // Only channels have a rule for who may write, and none without a name can be saved.
+  ...(title && { title }),
+  topic: topic ?? '',
+  ...(kind === 'channel' && posting_policy && { posting_policy }),
+})
 
 const refOf = ({ conversation_id: ref }: Conversation) => ref
 
@@ -74,6 +82,7 @@ export function createConversationActions(chat: ChatStore) {
       return ref
     },
 
+    /** Changes what is given. The rest goes along as it is by now: another owner may have changed it since it was shown. */
     async updateConversation(
       ref: ConversationRef,
       { title, topic, posting_policy }: Pick<ConversationChanges, 'title' | 'topic' | 'posting_policy'>,
@@ -92,7 +101,9 @@ export function createConversationActions(chat: ChatStore) {
       }
       try {
         await rows.make(ref, row => row && { ...row, ...shown }, async client => {
-          await patchConversation(client, ref, changes)
+          const { conversation } = await getConversation(client, ref)
+          if (!conversation) throw emptyAnswer('conversation')
+          await patchConversation(client, ref, { ...detailsOf(conversation), ...changes })
         })
       } finally {
         if (isCurrent()) await get().refreshConversations()

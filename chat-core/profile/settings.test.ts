@@ -1,11 +1,12 @@
 import { afterEach, expect, test } from 'vitest'
-import { createConversation, setConversationCreatedHook } from '../api/teamChat.ts'
+import { createConversation, getContact, setConversationCreatedHook } from '../api/teamChat.ts'
 import { createNuvraSettingsStore } from '../assistant/nuvraSettings.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNotificationSettingsStore } from '../notifications/settings.ts'
 import { createTranslationStore } from '../translation/translations.ts'
+import { saveCard } from './cardEdit.ts'
 import { createChatFlagsStore, isFlaggedUnread, isUnreadOrFlagged } from './chatFlags.ts'
 import { conversationsDifferingFromDefaults, createConversationDefaults } from './conversationDefaults.ts'
 import { composerPrefsOf, createChatPreferencesStore, nuvraDefaultsOf } from './preferences.ts'
@@ -26,6 +27,19 @@ function settingsOf(chat: ChatStore) {
 
 const storedSettings = async (chat: ChatStore) =>
   (await chat.getState().client.get<{ profile: { settings: Record<string, any> } }>('/api/profile')).profile.settings
+
+test('a card keeps what another device has changed since it was shown', async () => {
+  const { client } = (await office.signIn(INGRID)).getState()
+  const profile = createProfile()
+  await saveCard(profile, client, INGRID, { phone: '+47 22 33 44 55', location: 'Oslo' })
+  await saveCard(profile, client, INGRID, { job_title: ' Baker ', location: '' })
+  const card = { phone: '+47 22 33 44 55', job_title: 'Baker', location: '' }
+  expect(await getContact(client, INGRID)).toMatchObject(card)
+
+  office.workspace.faults.add({ path: '/contact', status: 503, times: 1 })
+  await expect(saveCard(profile, client, INGRID, { location: 'Bergen' })).rejects.toThrow()
+  expect(await getContact(client, INGRID)).toMatchObject(card)
+})
 
 test('everything that is changed at once is saved, and what other clients keep there stays', async () => {
   const chat = await office.signIn(INGRID)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { cardFields, cardFormOf, mergeProfileCardEdit, type CardForm } from '../../chat-core/profile/cardEdit.ts'
+import { cardFields, cardFormOf, saveCard, type CardForm } from '../../chat-core/profile/cardEdit.ts'
 import {
   DialogBody, EmptyText, ErrorLine, PillButton, PrimaryPillButton, Row, Sheet, Text, TextField,
 } from '../kit/index.ts'
@@ -29,8 +29,7 @@ export function ProfileEditor({ email }: { email: string }) {
   const showCard = () => shell.getState().show({ kind: 'contactCard', email })
   const leave = () => !busy && showCard()
   const save = () => run(async isCurrent => {
-    if (!form) return
-    await profile.updateProfile(chat.getState().client, stored => mergeProfileCardEdit(stored, form))
+    await saveCard(profile, chat.getState().client, email, changes)
     if (isCurrent()) showCard()
   })
   return (

@@ -116,8 +116,11 @@ test('a group keeps its new name when another owner, who saw the old one, change
   const ref = chat.getState().conversations.find(row => row.title === 'Fredagskake')!.conversation_id
   const onClose = vi.fn()
   show(chat, <GroupDialog conversation={ref} onClose={onClose} />)
-  await createConversationActions(elsewhere).updateConversation(ref, { title: 'Lørdagskake' })
+  const { updateConversation } = createConversationActions(elsewhere)
+  await updateConversation(ref, { title: 'Lørdagskake' })
   await chat.getState().refreshConversations()
+  // This page doesn't hear of the next one.
+  await updateConversation(ref, { title: 'Søndagskake' })
 
   const topic = page.querySelector<HTMLTextAreaElement>('[aria-label="Emne for samtalen"]')!
   type(topic, 'Hvem baker?')
@@ -127,7 +130,7 @@ test('a group keeps its new name when another owner, who saw the old one, change
   await goOn()
   await eventually(() => expect(onClose).toHaveBeenCalled())
   await elsewhere.getState().refreshConversations()
-  expect(findRow(elsewhere.getState().conversations, ref)).toMatchObject({ title: 'Lørdagskake', topic: 'Hvem baker?' })
+  expect(findRow(elsewhere.getState().conversations, ref)).toMatchObject({ title: 'Søndagskake', topic: 'Hvem baker?' })
 })
 
 test('a conversation that opens slowly leaves the group alone that the person begins meanwhile', async () => {
