@@ -3,7 +3,7 @@ import { ENVIRONMENTS, GROUP_INVITE_PAGE } from '../../common/settings.ts'
 import { parseRef } from '../api/refs.ts'
 import { INGRID } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
-import { buildGroupInviteLink, conversationInvite, parseGroupInviteLink, previewOrJoinInvite } from './groupInvite.ts'
+import { buildGroupInviteLink, changeInvite, conversationInvite, parseGroupInviteLink, previewOrJoinInvite } from './groupInvite.ts'
 
 const office = withWorkspace()
 const invite = { baseUrl: ENVIRONMENTS.stage, company: 'solbakken', conversationId: 'abc', token: 'x'.repeat(43) }
@@ -49,4 +49,27 @@ test('whoever gets the link joins the group, until it is revoked', async () => {
 
   await conversationInvite(ingrid.getState().client, ref, 'revoke')
   await expect(previewOrJoinInvite(client, made, ENVIRONMENTS.stage)).rejects.toMatchObject({ status: 404 })
+})
+
+test('a link that others have got since is left alone, and after a lost answer its state is read again', async () => {
+  const { client, conversations } = (await office.signIn(INGRID)).getState()
+  const ref = conversations.find(row => row.title === 'Fredagskake')!.conversation_id
+  const seen = await conversationInvite(client, ref, 'status')
+  const change = (kind: 'create' | 'revoke', known = seen, days = 7) =>
+    changeInvite(client, ref, kind, { seen: known, days, allowGuests: false })
+  const { invite: first, outcome } = await change('create')
+  expect([outcome, seen.active]).toEqual(['done', false])
+  for (const kind of ['create', 'revoke'] as const) {
+    expect(await change(kind)).toEqual({ outcome: 'outdated', invite: { ...first, token: undefined } })
+  }
+
+  const loseAnswer = (method: string) => office.workspace.faults.add({ path: '/invite', method, cut: true, times: 1 })
+  loseAnswer('POST')
+  const second = await change('create', first, 30)
+  expect(second).toMatchObject({ outcome: 'lost', invite: { active: true } })
+  expect(second.invite.expires_at).not.toBe(first.expires_at)
+  loseAnswer('DELETE')
+  expect(await change('revoke', second.invite)).toMatchObject({ outcome: 'done', invite: { active: false } })
+  office.workspace.faults.add({ path: '/invite', method: 'POST', status: 503, times: 1 })
+  await expect(change('create')).rejects.toMatchObject({ status: 503 })
 })

@@ -5,7 +5,7 @@ import {
   GROUP_INVITE_PAGE,
   LINK_SCHEME,
 } from '../../common/settings.ts'
-import type { ApiClient } from '../api/client.ts'
+import { isUnanswered, type ApiClient } from '../api/client.ts'
 import { parseRef } from '../api/refs.ts'
 import type { ConversationRef } from '../api/types.ts'
 
@@ -97,6 +97,34 @@ export function conversationInvite(
   const { days = 7, allowGuests = false } = typeof options === 'number' ? { days: options } : options
   return call.post(path, { days, allow_guests: allowGuests }, { query })
 }
+
+export type InviteOutcome = {
+  /** `outdated`: there is a newer link than the person knew of, and it was left alone. `lost`: nobody knows. */
+  outcome: 'done' | 'outdated' | 'lost'
+  invite: InviteStatus
+}
+
+/** Makes a new link in place of the one that was `seen`, or revokes that one. */
+export async function changeInvite(
+  client: ApiClient,
+  ref: ConversationRef,
+  change: 'create' | 'revoke',
+  { seen, ...options }: { seen: InviteStatus; days: number; allowGuests: boolean },
+): Promise<InviteOutcome> {
+  const before = await conversationInvite(client, ref, 'status')
+  // Another owner may have sent it to somebody by now.
+  if (before.active && !isSameLink(before, seen)) return { outcome: 'outdated', invite: before }
+  try {
+    return { outcome: 'done', invite: await conversationInvite(client, ref, change, options) }
+  } catch (error) {
+    if (!isUnanswered(error)) throw error
+    const now = await conversationInvite(client, ref, 'status').catch(() => null)
+    if (now && isSameLink(now, before)) throw error
+    return { outcome: now && change === 'revoke' && !now.active ? 'done' : 'lost', invite: now ?? before }
+  }
+}
+
+const isSameLink = (a: InviteStatus, b: InviteStatus) => a.active === b.active && a.expires_at === b.expires_at
 
 /** Shows what an invitation opens, or accepts it. Rejects with a text for the person. */
 export function previewOrJoinInvite(

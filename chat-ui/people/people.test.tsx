@@ -119,8 +119,10 @@ test('a group keeps its new name when another owner, who saw the old one, change
   const { updateConversation } = createConversationActions(elsewhere)
   await updateConversation(ref, { title: 'Lørdagskake' })
   await chat.getState().refreshConversations()
-  // This page doesn't hear of the next one.
+  const { conversations } = chat.getState()
   await updateConversation(ref, { title: 'Søndagskake' })
+  // The list may be an old one.
+  flushSync(() => chat.setState({ conversations }))
 
   const topic = page.querySelector<HTMLTextAreaElement>('[aria-label="Emne for samtalen"]')!
   type(topic, 'Hvem baker?')
