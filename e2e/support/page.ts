@@ -62,6 +62,8 @@ export async function holdBack(page: Page, address: RegExp) {
 export async function openConversation(page: Page, title: string): Promise<void> {
   const wanted = row(page, title)
   await conversations(page).getByRole('button').first().hover()
+  // After a start the rows have no names yet, and another conversation of the same name may lie further down.
+  await conversations(page).getByRole('button', { name: /^Samtale(,|$)/ }).first().waitFor({ state: 'detached' })
   // Only the rows near the view are in the page: from the top, it is looked for further down.
   for (let step = 0; step < 200 && (await wanted.count()) === 0; step += 1) {
     await page.mouse.wheel(0, step % 10 === 0 ? -100_000 : 500)
