@@ -5,7 +5,7 @@ import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import type { ChatStore } from './chatStore.ts'
 import { createComposerStore } from './composer.ts'
-import { canFileToDocuments, createMessageActions, filingResultText } from './messageActions.ts'
+import { canEditMessage, canFileToDocuments, createMessageActions, filingResultText } from './messageActions.ts'
 import { findRow } from './rows.ts'
 import { bodies, directWith, INGRID, JONAS, signIn } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
@@ -54,6 +54,17 @@ test('an edit shows at once, and a failed one gives the old text back', async ()
   workspace.faults.add({ path: '/api', status: 503 })
   await expect(actions.editMessage(seq, 'Vi ses klokka ti')).rejects.toMatchObject({ status: 503 })
   expect(bodies(ingrid).at(-1)).toBe('Vi ses klokka ni')
+})
+
+test.each([
+  ['mine', {}, {}, true],
+  ["a colleague's", { sender_email: JONAS }, {}, false],
+  ['deleted', { deleted: true }, {}, false],
+  ['a file alone', { body: ' ' }, {}, false],
+  ['in a secure conversation', {}, { mode: 'secure' }, false],
+  ['sealed, in a conversation that is open again', { secure: true }, {}, false],
+] as const)('whether a message can be edited: %s', (_, fields, conversation, expected) => {
+  expect(canEditMessage({ ...MESSAGE, ...fields }, { conversation_id: ref, ...conversation }, INGRID)).toBe(expected)
 })
 
 test('a conversation is marked read from the list, and a message is pinned', async () => {

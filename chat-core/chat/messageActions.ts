@@ -184,6 +184,14 @@ export function createMessageActions(
   }
 }
 
+/** Whether its text may be changed by `me`. What was encrypted can't be changed any more. */
+export const canEditMessage = (message: Message, conversation: Conversation, me: string): boolean =>
+  message.sender_email === me
+    && !message.deleted
+    && message.body.trim() !== ''
+    && !isSecureConversation(conversation)
+    && !isSecureMessage(message)
+
 export function canFileToDocuments(message: Message, conversation: Conversation): boolean {
   return !message.deleted
     && Boolean(message.attachments?.length)

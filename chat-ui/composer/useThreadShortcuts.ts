@@ -1,7 +1,6 @@
 import { useEffect } from 'react'
-import type { Message } from '../../chat-core/api/types.ts'
+import { canEditMessage } from '../../chat-core/chat/messageActions.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
-import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import { formatMessagesForCopy } from '../../chat-core/text/copying.ts'
 import { useHost, type Host } from '../host.tsx'
 import { shortcutFromEvent, type ShortcutId } from '../shell/shortcuts.ts'
@@ -31,9 +30,8 @@ function act(id: ShortcutId, { chat, composer, threadOverlays }: Stores, { copyT
   switch (id) {
     case 'edit-last': {
       const row = findRow(conversations, activeId)
-      const last = lastOwnMessage(messages, me)
-      // What was encrypted can't be changed any more.
-      if (!row || isSecureConversation(row) || composer.getState().editing || !last) return false
+      const last = row && messages.findLast(message => canEditMessage(message, row, me))
+      if (!last || composer.getState().editing) return false
       composer.getState().setEditing(last)
       return true
     }
@@ -52,10 +50,6 @@ function act(id: ShortcutId, { chat, composer, threadOverlays }: Stores, { copyT
       return false
   }
 }
-
-/** The newest of my messages that has a text to change. */
-export const lastOwnMessage = (messages: readonly Message[], me: string) =>
-  messages.findLast(message => message.sender_email === me && !message.deleted && message.body.trim() !== '')
 
 function hasSelectedText(): boolean {
   const field = document.activeElement

@@ -6,7 +6,7 @@ import type { Conversation, Message } from '../../../chat-core/api/types.ts'
 import { questionAbout } from '../../../chat-core/assistant/messages.ts'
 import { isImageAttachment } from '../../../chat-core/attachments/links.ts'
 import { sameAccount } from '../../../chat-core/chat/accountChange.ts'
-import { canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
+import { canEditMessage, canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
 import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts'
 import { runWithRetryToast } from '../../../chat-core/notices/retry.ts'
 import { canExportMessage, isSecureConversation, mayBeSecure } from '../../../chat-core/secure/conversations.ts'
@@ -168,8 +168,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
         hint: isPinned ? 'Tar meldingen ned fra toppen av samtalen' : 'Viser meldingen øverst i samtalen for alle',
         onPress: () => void messageActions.pinMessage(isPinned ? null : seq),
       },
-      // What was encrypted can't be changed any more.
-      isMine && hasText && !isSecure && {
+      canEditMessage(message, conversation, me) && {
         icon: 'compose',
         label: 'Rediger',
         hint: 'Åpner teksten i skrivefeltet',
