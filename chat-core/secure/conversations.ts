@@ -3,7 +3,6 @@ import type { Conversation, Message } from '../api/types.ts'
 import { isSecureEnvelope } from './envelope.ts'
 
 export const SECURE_PREVIEW = '🔒 Kryptert melding'
-export const UNREADABLE_MESSAGE = 'Kan ikke lese meldingen på denne enheten'
 export const SECURE_EXPORT_REFUSED = 'Meldinger i en sikker samtale kan ikke lagres, videresendes eller gis til Nuvra'
 
 export const isSecureConversation = (conversation: Pick<Conversation, 'mode'>) => conversation.mode === 'secure'

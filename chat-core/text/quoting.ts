@@ -1,6 +1,7 @@
 import type { Message } from '../api/types.ts'
-import { UNREADABLE_MESSAGE } from '../secure/conversations.ts'
 import { quotedText } from './markup.ts'
+
+export const UNREADABLE_MESSAGE = 'Kan ikke lese meldingen på denne enheten'
 
 /** What stands in place of a message's text that can't be read here, or not any more. */
 export const missingText = ({ deleted, unreadable }: Message): string | null =>

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Message } from '../../chat-core/api/types.ts'
-import { UNREADABLE_MESSAGE } from '../../chat-core/secure/conversations.ts'
+import { UNREADABLE_MESSAGE } from '../../chat-core/text/quoting.ts'
 import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { LiveText } from '../kit/index.ts'
 import { nameOf, usePeople, type People } from '../people/names.ts'
