@@ -10,6 +10,7 @@ import { isRecord, keepSame } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import type { Drafts } from './drafts.ts'
+import { createMissingRows } from './missingRows.ts'
 import {
   applyInboxSummary,
   asRow,
@@ -21,23 +22,19 @@ import {
   withLastSender,
 } from './rows.ts'
 import type { ListActions } from './state.ts'
-import { conversationTitle } from './titles.ts'
-import { flightKey, followMove, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
+import { flightKey, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const DIRECTORY_AGE_MS = 60_000
 const COMPANIES_PAUSE_MS = 5000
-/** One notice a conversation, or the next one would take the words of the last. */
-const REMOVED = 'removed:'
 
 /** Companies, the rows of their conversations, unread counts and colleagues. */
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
-  const { cache, clock, flights, gate, notices } = core
+  const { cache, clock, flights, gate } = core
   const rows = createRowChanges(get, set)
   let directoryAskedAt = -Infinity
   /** Whether the last listing lacked a company. */
   let isIncomplete = false
-  /** Rows that have left the lists, until it is known where to. */
-  const missing = new Map<ConversationRef, Conversation>()
+  const missing = createMissingRows(set, get, core, { drafts, fetchRow })
   /** Settles when the rows that the last run of the app has left are here. */
   let filled: Promise<void> = Promise.resolve()
 
@@ -58,7 +55,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       // In a new account the newest conversation decides. Before its list is here nothing is chosen, or the company would
       // change under the hands of whoever has begun something by then.
       const company = get().company && pickCompany(companies, get().company)
-      // Whoever hears of another company asks about it at once.
+      // `set` tells the other stores, which ask in the new company at once: by then the client has to know it.
       if (company) get().client.setCompany(company)
       set({ companies: keepSame(known, companies), company, offline: false })
     } catch (error) {
@@ -135,7 +132,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     }
     const fresh = withSecureRows(core.keys(), rows.flat().map(row => drafts.keepIn(row, askedAt)))
     const conversations = joinLists(before, get().conversations, fresh, isGone)
-    noteMissing(get().conversations, conversations)
+    missing.note(get().conversations, conversations)
     if (answered.size === 0) {
       return set({
         conversations,
@@ -146,63 +143,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const hasNews = conversations !== get().conversations
     set({ conversations, error: null, stale: false, offline: false })
     if (hasNews) saveSnapshot()
-    for (const row of missing.values()) {
-      if (row.conversation_id === get().activeId || unsentIn(row)) void followMissing(row)
-    }
-  }
-
-  function noteMissing(before: readonly Conversation[], now: readonly Conversation[]): void {
-    const listed = new Set(now.map(row => row.conversation_id))
-    for (const row of before) if (!listed.has(row.conversation_id)) missing.set(row.conversation_id, row)
-    for (const ref of missing.keys()) if (listed.has(ref)) missing.delete(ref)
-  }
-
-  /** What the person has written there and nobody got. */
-  function unsentIn(row: Conversation): string {
-    const messages = get().pending.filter(entry => entry.conversationId === row.conversation_id)
-    return [...messages.map(entry => entry.body), drafts.textIn(row)].join('\n').trim()
-  }
-
-  /**
-   * A conversation that is open or has unsent words is no longer listed: it has moved to another company, or the person
-   * is out of it. Only the server knows.
-   */
-  async function followMissing(row: Conversation): Promise<void> {
-    const { conversation_id: ref } = row
-    const isSameAccount = sameAccount(get)
-    const isOpen = () => get().activeId === ref
-    try {
-      // One that is there all the same comes back with its list, unless somebody looks at it now.
-      await (isOpen() ? fetchRow(ref) : getConversation(get().client, ref))
-    } catch (error) {
-      // Another list may have brought it back, or have asked as well.
-      if (!isSameAccount() || !missing.has(ref)) return
-      const moved = followMove(core.keys(), ref, error)
-      if (moved) return takeAlong(ref, moved)
-      // Whoever couldn't answer is asked again after the next list.
-      if (!(error instanceof ZeltoHttpError && [403, 404].includes(error.status))) return
-      // Nobody sees any more that these messages were refused.
-      const unsent = unsentIn(row)
-      if (!isOpen() && !unsent) return
-      missing.delete(ref)
-      if (isOpen()) {
-        get().closeConversation()
-        set({ error: null })
-      }
-      const text = `Du er ikke lenger med i «${conversationTitle(row, get().me)}».`
-      const notice = { key: REMOVED + ref, text, tone: 'info', retrying: false, unsent } as const
-      notices.getState().show(notice, unsent ? 0 : 10_000)
-    }
-  }
-
-  /** What was written in a conversation follows it to its new ref, and so does whoever looks at it. */
-  function takeAlong(ref: ConversationRef, moved: ConversationRef): void {
-    set(({ pending }) => ({
-      pending: pending.map(entry => (entry.conversationId === ref ? { ...entry, conversationId: moved } : entry)),
-    }))
-    if (get().activeId === ref) return void get().openConversation(moved, { movedFrom: ref })
-    missing.delete(ref)
-    drafts.move(ref, moved)
+    missing.follow()
   }
 
   /** Fetches the full row. Fails with the server's failure. */
@@ -329,9 +270,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     reset(): void {
       directoryAskedAt = -Infinity
       isIncomplete = false
-      missing.clear()
-      const { notices: shown, dismiss } = notices.getState()
-      for (const { key } of shown) if (key.startsWith(REMOVED)) dismiss(key)
+      missing.reset()
     },
   }
 }
