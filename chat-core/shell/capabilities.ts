@@ -43,7 +43,7 @@ export function createCapabilitiesStore(
   const { vouchers } = stores
   const asked: Probes = { ...probes, ...(vouchers && { vouchers: (_client, company) => vouchers.getState().probe(company) }) }
 
-  /** Nobody is drawn anew for what they know. */
+  /** A store tells all its listeners of every `setState`, so one without news is left out. */
   function learn(capability: Capability, answer: boolean | undefined): void {
     if (store.getState()[capability] !== answer) store.setState({ [capability]: answer })
   }
