@@ -25,7 +25,7 @@ export async function openMessageLink(
   }
   return openExternalLink(notices, url, () => {
     const address = outsideAddress(url, baseUrl)
-    if (!address) throw new Error('Not an address that may be opened')
+    if (!address) throw new Error('link: not an address that may be opened')
     return host.openLink(address)
   }, options)
 }

@@ -103,7 +103,7 @@ async function open(place: number): Promise<Connection> {
   return new Promise((resolve, reject) => {
     const request = factory.open(NAME, 1)
     request.onupgradeneeded = () => request.result.createObjectStore('kv')
-    request.onblocked = () => reject(new Error('another page holds an older database open'))
+    request.onblocked = () => reject(new Error('cache: another page holds an older database open'))
     request.onerror = () => reject(request.error)
     request.onsuccess = () => resolve({ database: wrap(request.result) as Connection['database'], place, factory })
   })

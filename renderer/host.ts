@@ -92,7 +92,7 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
     reportCrash,
     async openLink(url) {
       if (openInApp(url)) return
-      if (new URL(url).protocol.startsWith(LINK_SCHEME)) throw new Error('Only an app could open this, and none does')
+      if (new URL(url).protocol.startsWith(LINK_SCHEME)) throw new Error('link: only an app could open this, and none does')
       openOutside(url)
     },
     openOutside,

@@ -52,7 +52,7 @@ export const recordScreen: RecordScreen = onProgress => {
     recorder.start(SLICE_MS)
     await stopped
     if (wasCancelled) return null
-    if (chunks.length === 0 && hasFailed) throw new Error('nothing was recorded')
+    if (chunks.length === 0 && hasFailed) throw new Error('recorder: nothing was recorded')
     if (chunks.length === 0) return null
     const type = recorder.mimeType || wanted || chunks[0]!.type || 'video/webm'
     const blob = new Blob(chunks, { type })

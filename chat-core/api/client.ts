@@ -354,7 +354,7 @@ async function readText(response: Response): Promise<string> {
 export async function unlessSilent<T>(read: Promise<T>): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const silence = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error('The answer broke off')), SILENT_BODY_MS)
+    timer = setTimeout(() => reject(new Error('client: the answer broke off')), SILENT_BODY_MS)
   })
   return Promise.race([read, silence]).finally(() => clearTimeout(timer))
 }

@@ -139,7 +139,7 @@ async function readStream(
   try {
     if (canStreamWithFetch(client.fetcher)) {
       const response = await (client.fetcher ?? defaultTransport)(url, init)
-      if (!response.ok || !response.body) throw new Error(`events stream ${response.status}`)
+      if (!response.ok || !response.body) throw new Error(`stream: status ${response.status}`)
       onOpen()
       await readChunks(response, push)
     } else if (makeXhr || typeof XMLHttpRequest !== 'undefined') {
@@ -185,7 +185,7 @@ function readWithXhr(
   { makeXhr, onOpen, onText }: { makeXhr?: MakeXhr; onOpen?(): void; onText(text: string): void },
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    if (!makeXhr && typeof XMLHttpRequest === 'undefined') return reject(new Error('no streaming transport'))
+    if (!makeXhr && typeof XMLHttpRequest === 'undefined') return reject(new Error('stream: no transport'))
     const request = makeXhr ? makeXhr() : new XMLHttpRequest()
     request.open(init.method, url)
     request.withCredentials = init.credentials === 'include'
@@ -241,7 +241,7 @@ function splitLines(onLine: (line: string) => void): { push(text: string): void;
     push(text) {
       const [first = '', ...lines] = text.split('\n')
       rest += first
-      if (rest.length > LONGEST_LINE) throw new Error('a line of the stream has no end')
+      if (rest.length > LONGEST_LINE) throw new Error('stream: a line has no end')
       for (const line of lines) {
         pass(rest)
         rest = line

@@ -48,7 +48,7 @@ export async function startVoiceCall(client: ApiClient, company: string): Promis
   const answer = await client.post(`${PATH}/start`, { company })
   const call = recordOf(answer)
   // Nothing could be said in a call without a name, nor could it be ended.
-  if (typeof call.call_id !== 'string' || !call.call_id) throw new Error('the call has no id')
+  if (typeof call.call_id !== 'string' || !call.call_id) throw new Error('voice: the call has no id')
   const positive = (value: unknown, otherwise: number) => (typeof value === 'number' && value > 0 ? value : otherwise)
   return {
     callId: call.call_id,

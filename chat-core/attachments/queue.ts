@@ -196,7 +196,7 @@ export function createAttachmentQueue(
         })
         // Only the message itself says that the file has arrived.
         const message = answer?.message ?? (await findArrived(client, item))
-        if (!message) throw new Error('the server answered no message')
+        if (!message) throw new Error('upload: the server answered no message')
         if (isCurrent()) void land(item, message)
         finish(id, { status: 'done', progress: 1 })
       } catch (error) {

@@ -145,9 +145,9 @@ export function createOutbox(
     // Only the full row tells whether the conversation is secure, and for whom to encrypt.
     if (!findFullRow()) await lists.fetchRow(ref)
     const row = findFullRow()
-    if (!row || !isCurrent()) throw new Error('the conversation is not known')
+    if (!row || !isCurrent()) throw new Error('outbox: the conversation is not known')
     if (entry.envelope) return entry.envelope
-    if (!body) throw new Error('the text is sealed under keys that are not loaded')
+    if (!body) throw new Error('outbox: the text is sealed under keys that are not loaded')
     if (!entry.secure && !isSecureConversation(row)) return { body, translation, nuvra }
     if (!entry.secure) change(clientToken, { secure: true })
     const envelope = await core.keys().encryptForConversation(get().client, row, body)

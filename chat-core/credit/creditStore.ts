@@ -89,7 +89,7 @@ export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: {
       askedAt.set(name, now())
       const isCurrent = sameAccount(chat.getState)
       const outcome = await fetch(chat.getState().client).then(
-        answer => (isRecord(answer) ? { answer } : { failure: new Error('no record in the answer') }),
+        answer => (isRecord(answer) ? { answer } : { failure: new Error('credit: no record in the answer') }),
         (failure: unknown) => ({ failure }),
       )
       return loads.get(name) === load && isCurrent() ? outcome : null

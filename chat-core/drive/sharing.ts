@@ -165,7 +165,7 @@ export const shareToChat = (
     failed: 'Kunne ikke dele dokumentet i samtalen.',
     async send(client) {
       const shared = await shareDocument(client, fileId, await resolveShareTarget(client, conversation), grantMode)
-      if (!shared) throw new Error('Nothing confirms the message')
+      if (!shared) throw new Error('sharing: nothing confirms the message')
     },
     apply: () => void chat.getState().refreshThread(),
   })

@@ -72,7 +72,7 @@ export function createCompanyNewsSelectionStore(
             [SETTING]: { ...(isRecord(stored[SETTING]) && stored[SETTING]), companies: selection },
           }))
           const saved = settings[SETTING]
-          if (!isRecord(saved) || Object.keys(saved).length === 0) throw new Error('the choice is not in the answer')
+          if (!isRecord(saved) || Object.keys(saved).length === 0) throw new Error('feed: the choice is not in the answer')
           if (isCurrent()) set({ selection: readNewsSelection(saved) })
         } catch {
           if (isCurrent()) set({ error: notSavedText })

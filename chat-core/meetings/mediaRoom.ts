@@ -190,7 +190,7 @@ export function createMediaRoom({ url, token, name, media }: {
     },
     async send(bytes, topic, to) {
       // The library remembers a failure from before the connection stood, and would never send anything again.
-      if (phase !== 'connected') throw new Error('Not in the room')
+      if (phase !== 'connected') throw new Error('meeting: not in the room')
       await room.localParticipant.publishData(new Uint8Array(bytes), {
         reliable: true,
         topic,

@@ -129,7 +129,7 @@ const eventId = ({ event_id: id }: AgendaEvent) => id
 
 /** What goes on in the room on the day of a booking. */
 async function eventsThen(client: ApiClient, company: string, { calendarId: calendar, start }: MeetingBooking) {
-  if (!calendar) throw new Error('Nobody knows which room the server takes')
+  if (!calendar) throw new Error('calendar: nobody knows which room the server takes')
   // The start is written in UTC, and so is its day.
   return (await fetchMeetingAgenda(client, company, { calendar, day: start.slice(0, 10), tz: 'UTC' })).events
 }

@@ -76,7 +76,7 @@ export function createSlackStore(chat: ChatStore, { now = () => Date.now() }: { 
         const isCurrent = sameAccount(chat.getState)
         try {
           const status = await getSlackStatus(chat.getState().client)
-          if (!isRecord(status)) throw new Error('no status in the answer')
+          if (!isRecord(status)) throw new Error('slack: no status in the answer')
           if (!isCurrent()) return
           const old = get().status
           const next = old ? keepSame(old, status) : status
