@@ -47,6 +47,13 @@ test('a limit is read as it was meant, and a wrong one is never sent', async () 
   expect([await save('1', ' '), credit.getState().steps['s']!.error]).toEqual([false, 'Velg eller skriv en begrunnelse.'])
   await loadCustomer(...CAFE)
   expect(shown()).toMatchObject({ customer: { credit_limit: 250_000 }, receipt: '' })
+
+  // A colleague's new limit stays when somebody saves the old one without having typed it.
+  const colleague = await open(HANNE)
+  await colleague.act('s', ...CAFE, { kind: 'limit', amount: '90000,5', reason: 'Avtalt' })
+  const untouched = { kind: 'limit', amount: '250000', isUntouched: true, reason: 'Avtalt' } as const
+  expect(await act('s', ...CAFE, untouched)).toBe(true)
+  expect(shown().customer!.credit_limit).toBe(90_000.5)
 })
 
 test('a warning whose answer is lost is shown as sent, and settled on the morning after its deadline', async () => {

@@ -10,7 +10,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { createSendOnce } from '../sendOnce.ts'
 import { isRecord } from '../values.ts'
 import {
-  closureChannelsText, closureStatusText, isClosureScheduled, isCreditDenied, limitAmountText, readLimit,
+  closureChannelsText, closureStatusText, hasLimit, isClosureScheduled, isCreditDenied, limitAmountText, limitInput, readLimit,
 } from './customers.ts'
 import {
   closureErrorText, creditCaseErrorText, creditDecisionErrorText, creditLimitErrorText, creditLoadState, isConflict,
@@ -35,8 +35,8 @@ export type ThreadCard = { thread?: CreditThread; isLoading?: boolean; hasFailed
 export type CreditStep = { isBusy?: boolean; error?: string }
 
 export type CreditAction =
-  /** `amount`: as it was written. */
-  | { kind: 'limit'; amount: string; reason: string }
+  /** `amount`: as it was written. One that nobody touched is the limit that the customer has by now. */
+  | { kind: 'limit'; amount: string; isUntouched?: boolean; reason: string }
   | { kind: 'notice'; days: number; hasSms: boolean; reason: string; caseId?: string }
   | { kind: 'cancel'; reason: string; caseId?: string }
   | { kind: 'decide'; caseId: string; decision: CreditDecision; reason: string }
@@ -145,6 +145,22 @@ export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: {
       ])
     }
 
+    /** Answers the receipt. */
+    async function send(client: ApiClient, company: string, no: string, asked: CreditAction): Promise<string> {
+      const action = await withNewestLimit(client, company, no, asked)
+      return sendActionOnce({
+        work: { company, me: client.me, no, action },
+        note: async () => null,
+        send: async () => receiptFor(action, await perform(client, company, no, action)),
+        async find() {
+          // A case tells by itself who decided it.
+          if (action.kind === 'decide') return undefined
+          const customer = await fetchCreditCustomer(client, company, no)
+          return customer && isDone(action, customer) ? receiptFor(action, customer.closure) : undefined
+        },
+      })
+    }
+
     return {
       ...nothing,
       loadCustomer: (company, no) => readCustomer(company, no),
@@ -169,17 +185,7 @@ export function createCreditStore(chat: ChatStore, { now = () => Date.now() }: {
         const isCurrent = sameAccount(chat.getState)
         const { client } = chat.getState()
         let failure: unknown = null
-        const receipt = await sendActionOnce({
-          work: { company, me: client.me, no, action },
-          note: async () => null,
-          send: async () => receiptFor(action, await perform(client, company, no, action)),
-          async find() {
-            // A case tells by itself who decided it.
-            if (action.kind === 'decide') return undefined
-            const customer = await fetchCreditCustomer(client, company, no)
-            return customer && isDone(action, customer) ? receiptFor(action, customer.closure) : undefined
-          },
-        }).catch((error: unknown) => {
+        const receipt = await send(client, company, no, action).catch((error: unknown) => {
           failure = error
           return ''
         })
@@ -216,6 +222,13 @@ function faultIn(action: CreditAction): string | undefined {
   if (action.kind === 'limit' && readLimit(action.amount) === null) return INVALID_LIMIT
   if (action.reason.trim()) return undefined
   return action.kind === 'decide' ? 'Begrunnelsen kan ikke være tom.' : 'Velg eller skriv en begrunnelse.'
+}
+
+/** A colleague may have set another limit since the one that nobody touched was shown. */
+async function withNewestLimit(client: ApiClient, company: string, no: string, action: CreditAction): Promise<CreditAction> {
+  if (action.kind !== 'limit' || !action.isUntouched) return action
+  const customer = await fetchCreditCustomer(client, company, no)
+  return customer && hasLimit(customer) ? { ...action, amount: limitInput(customer) } : action
 }
 
 /** Answers the closure that a warning has led to. */

@@ -38,6 +38,9 @@ export function groupThousands(value: unknown): string {
 export const kronerText = (value: unknown) => (value === null || value === undefined ? '—' : `${groupThousands(value)} kr`)
 export const limitAmountText = (value: number) => `${formatNumber(value, { most: 2 })} kr`
 
+/** The limit as somebody would write it. */
+export const limitInput = ({ credit_limit: limit }: CreditCustomer) => String(limit ?? '').replace('.', ',')
+
 /** What somebody wrote as an amount; null when it is none, or below 0. */
 export function readLimit(written: string): number | null {
   const text = written.replace(/\s/g, '')
