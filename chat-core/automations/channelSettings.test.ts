@@ -182,6 +182,22 @@ test('what is written in the channel of notices changes the same settings', asyn
   expect(state().error).toBe('')
 })
 
+test('what a colleague has put on a list of the channel of notices, or taken off it, stays so', async () => {
+  const { state, value } = await open(INGRID, 'Varsler fra driften', notices)
+  const colleague = await open(INGRID, 'Varsler fra driften', notices)
+  await colleague.state().save('muted_words', ['sikkerhetskopi', 'AI'])
+  expect(await state().save('muted_words', ['sikkerhetskopi', 'test'])).toBe(true)
+  expect(value('muted_words')).toEqual(['sikkerhetskopi', 'AI', 'test'])
+
+  await colleague.state().load()
+  await colleague.state().save('muted_words', ['AI', 'test'])
+  expect(await state().save('muted_words', ['sikkerhetskopi', 'test'])).toBe(true)
+  expect(value('muted_words')).toEqual(['test'])
+
+  fault('/notices', { method: 'GET', status: 503 })
+  expect([await state().save('muted_words', []), value('muted_words')]).toEqual([false, ['test']])
+})
+
 test('a late answer about one channel says nothing of another, and odd controls leave the others alone', async () => {
   const { ref, state, store, chat } = await open(INGRID, 'Kundevekst', growth)
   const control = { key: 'percent', kind: 'number', label: 'Terskel', value: 'ti' }

@@ -6,7 +6,7 @@ import { errorText } from '../api/errorText.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { sameValue } from '../values.ts'
+import { listOf, sameValue } from '../values.ts'
 import { statusOf } from './failures.ts'
 
 /** What makes one kind of channel different from the others. `Preview` is what it shows beforehand. */
@@ -141,12 +141,15 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
         const { settings } = get()
         if (!settings) return false
         return act(key, async client => {
+          const wanted = automation.isShared || !Array.isArray(value)
+            ? value
+            : withOthersEntries(value, { before: listAt(settings, key), now: listAt(await automation.load(client, ref), key) })
           try {
-            const saved = await automation.save(client, ref, { [key]: value }, settings)
+            const saved = await automation.save(client, ref, { [key]: wanted }, settings)
             return { ...saved, ...(!automation.preview && { preview: null }) }
           } catch (error) {
             // It may have been saved all the same, so look before saying that it wasn't.
-            if (isUnanswered(error) && (await refresh()) && holds(get().settings, key, value)) return {}
+            if (isUnanswered(error) && (await refresh()) && holds(get().settings, key, wanted)) return {}
             throw error
           }
         })
@@ -158,6 +161,18 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
       },
     }
   })
+}
+
+type Entries = readonly unknown[]
+
+const listAt = ({ menu }: ChannelSettings, key: string): Entries =>
+  listOf(menu.controls.find(control => control.key === key)?.value)
+
+/** A list is saved as a whole, and a colleague may have added to it or taken from it since it was shown. */
+function withOthersEntries(wanted: Entries, { before, now }: { before: Entries; now: Entries }): Entries {
+  if (sameValue(before, now)) return wanted
+  const kept = now.filter(entry => wanted.includes(entry) || !before.includes(entry))
+  return [...kept, ...wanted.filter(entry => !before.includes(entry) && !kept.includes(entry))]
 }
 
 const holds = (settings: ChannelSettings | null, key: string, value: unknown): boolean =>
