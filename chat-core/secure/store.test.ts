@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import type { ConversationRef, Message } from '../api/types.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
+import { NewerBackup } from './backup.ts'
 import { revokeDevice } from './directory.ts'
 import { base64Encode } from './encoding.ts'
 import type { SecureEnvelope } from './envelope.ts'
@@ -126,6 +128,49 @@ test('keys and texts move to a new machine, and both directions work on', async 
     'Før kopien', 'Svar', 'Lest på den nye', 'Fra den nye', 'Til den nye',
   ])
   expect(await verifyLog(newer.client)).toBe('ok')
+})
+
+test('a backup replaces no newer one of another device that the person has not seen', async () => {
+  const mac = await openDevice(workspace, INGRID)
+  const laptop = await openDevice(workspace, INGRID)
+  const { backupMeta, createBackup } = mac.store.getState()
+  const seen = await backupMeta(mac.client)
+  expect(await createBackup(mac.client, 'en lang frase', seen)).toMatchObject({ version: 1 })
+  await laptop.store.getState().createBackup(laptop.client, 'en annen frase')
+
+  const refused = await createBackup(mac.client, 'en lang frase', seen).catch((error: unknown) => error)
+  expect(refused).toBeInstanceOf(NewerBackup)
+  const { found } = refused as NewerBackup
+  expect(found).toMatchObject({ version: 2, device_id: laptop.store.getState().identity!.deviceId })
+  workspace.faults.add({ path: '/backup', method: 'GET', status: 503, times: 1 })
+  await expect(createBackup(mac.client, 'en lang frase', found)).rejects.toThrow('Fikk ikke kontakt med sikkerhetskopien.')
+  expect(await backupMeta(mac.client)).toMatchObject({ version: 2 })
+
+  // The person says that it may go, and needn't say so of the device's own.
+  expect(await createBackup(mac.client, 'en lang frase', found)).toMatchObject({ version: 3 })
+  expect(await createBackup(mac.client, 'en lang frase', seen)).toMatchObject({ version: 4 })
+})
+
+test('a backup whose answer got lost counts when it is there, and else the person hears which passphrase may open it', async () => {
+  const { client, store } = await openDevice(workspace, INGRID)
+  const { createBackup, restoreBackup } = store.getState()
+  await createBackup(client, 'en lang frase')
+  const lose = () => workspace.faults.add({ path: '/backup', method: 'PUT', cut: true, times: 1 })
+  lose()
+  expect(await createBackup(client, 'en ny lang frase')).toMatchObject({ version: 2 })
+
+  workspace.faults.add({ path: '/backup', method: 'PUT', status: 502, times: 1 })
+  await expect(createBackup(client, 'en tredje frase')).rejects.toBeInstanceOf(ZeltoHttpError)
+
+  // The server is gone after it has stored the third.
+  const { fetcher } = client
+  client.setFetcher((url, init) => {
+    if (init.method === 'PUT') workspace.faults.add({ path: '/backup', method: 'GET', status: 503, times: 1 })
+    return fetcher!(url, init)
+  })
+  lose()
+  await expect(createBackup(client, 'en tredje frase')).rejects.toThrow('da er det den nye passordfrasen som åpner den')
+  expect(await restoreBackup(client, 'en tredje frase')).toBe('restored')
 })
 
 test('after a restore both directions go on, whoever wrote what since the backup', async () => {

@@ -65,8 +65,11 @@ export type SecureActions = {
   /** Takes a device of mine out of secure conversations. When it is this one, its keys and texts are deleted. */
   revoke(client: ApiClient, deviceId: string): Promise<void>
   backupMeta(client: ApiClient): Promise<BackupBlob>
-  /** Rejects with a text for the person, as does `restoreBackup`. */
-  createBackup(client: ApiClient, passphrase: string): Promise<BackupBlob>
+  /**
+   * Rejects with a text for the person, as does `restoreBackup`. With the backup that the person knows of, a newer one of
+   * another device is left alone: a `NewerBackup` says which.
+   */
+  createBackup(client: ApiClient, passphrase: string, known?: BackupBlob): Promise<BackupBlob>
   restoreBackup(client: ApiClient, passphrase: string): Promise<'none' | 'wrong-passphrase' | 'restored'>
 }
 
@@ -306,11 +309,11 @@ export function createSecureStore({ clock = systemClock }: { clock?: Clock } = {
 
       backupMeta,
 
-      async createBackup(client, passphrase) {
+      async createBackup(client, passphrase, known) {
         const problem = passphraseProblem(passphrase)
         if (problem) throw new Error(problem)
         if (!account) throw new Error('Denne enheten har ingen nøkkel å sikkerhetskopiere.')
-        return storeBackup(account, account.bind(client), passphrase)
+        return storeBackup(account, account.bind(client), passphrase, known)
       },
 
       async restoreBackup(client, passphrase) {

@@ -3,19 +3,25 @@ import { act } from 'react'
 import { createRoot } from 'react-dom/client'
 import { expect, test, vi } from 'vitest'
 import { createChatStore } from '../../chat-core/chat/chatStore.ts'
+import { NewerBackup } from '../../chat-core/secure/backup.ts'
+import type { BackupBlob } from '../../chat-core/secure/directory.ts'
 import { createSecureStore } from '../../chat-core/secure/store.ts'
 import { StoresProvider, type Stores } from '../stores.tsx'
 import { EncryptedBackup } from './EncryptedBackup.tsx'
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
-test('the passphrase stays as it was sent until the backup is locked with it', async () => {
+test('the passphrase stays as it was sent until the backup is locked with it, and replaces a newer one only when told to', async () => {
   const secure = createSecureStore()
   let refuse = (_reason: Error) => {}
+  const replaced: (BackupBlob | undefined)[] = []
   secure.setState({
     identity: { deviceId: 'mac' } as NonNullable<ReturnType<typeof secure.getState>['identity']>,
     backupMeta: async () => ({ exists: false }),
-    createBackup: () => new Promise((_, reject) => (refuse = reject)),
+    createBackup: (_client, _passphrase, known) => {
+      replaced.push(known)
+      return new Promise((_, reject) => (refuse = reject))
+    },
   })
   const page = document.body.appendChild(document.createElement('div'))
   const stores = { chat: createChatStore(), secure } as Partial<Stores> as Stores
@@ -38,4 +44,14 @@ test('the passphrase stays as it was sent until the backup is locked with it', a
   await act(async () => refuse(new Error('Ingen plass.')))
   expect(page.textContent).toContain('Ingen plass.')
   expect(fields.map(field => field.readOnly)).toEqual([false, false])
+
+  // Pressing again says nothing of the other device's backup; its own box does.
+  const newer = { exists: true, version: 2, device_id: 'laptopen' }
+  for (const isTold of [false, false, true]) {
+    if (isTold) await act(async () => page.querySelectorAll<HTMLElement>('input[type=checkbox]')[1]!.click())
+    await press('Lagre sikkerhetskopi')
+    await act(async () => refuse(new NewerBackup(newer)))
+    expect(page.textContent).toContain('av laptopen')
+  }
+  expect(replaced.slice(1)).toEqual([{ exists: false }, { exists: false }, newer])
 })

@@ -1,7 +1,7 @@
 import { useCallback, useState, type FormEvent } from 'react'
 import { useStore } from 'zustand'
 import { errorText } from '../../chat-core/api/errorText.ts'
-import { passphraseProblem } from '../../chat-core/secure/backup.ts'
+import { NewerBackup, passphraseProblem } from '../../chat-core/secure/backup.ts'
 import type { BackupBlob } from '../../chat-core/secure/directory.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { ErrorLine, PillButton, PrimaryPillButton, Text, TextField } from '../kit/index.ts'
@@ -33,9 +33,15 @@ export function EncryptedBackup() {
         oppbevarer den, men kan ikke åpne den.
       </Text>
       {mode === 'idle' && backup && <Choices backup={backup} deviceId={deviceId} onChoose={enter} />}
-      {mode === 'create' && (
+      {mode === 'create' && backup && (
         <CreateForm
-          onCancel={() => enter('idle')}
+          backup={backup}
+          onNewer={setAnswer}
+          onCancel={() => {
+            enter('idle')
+            // An attempt whose answer got lost may have been stored.
+            askAgain()
+          }}
           onDone={saved => {
             setAnswer(saved)
             setMode('idle')
@@ -111,8 +117,18 @@ function useAttempt(failed: string) {
   return { busy, error, submit }
 }
 
-function CreateForm({ onCancel, onDone }: { onCancel: () => void; onDone: (saved: BackupBlob) => void }) {
+function CreateForm({ backup, onNewer, onCancel, onDone }: {
+  /** The one that the person has seen, and replaces. */
+  backup: BackupBlob
+  onNewer: (found: BackupBlob) => void
+  onCancel: () => void
+  onDone: (saved: BackupBlob) => void
+}) {
   const { chat, secure } = useStores()
+  const [known] = useState(backup)
+  /** What another device has stored since. It gives way only to somebody who says so. */
+  const [newer, setNewer] = useState<BackupBlob | null>(null)
+  const [mayReplace, setMayReplace] = useState(false)
   const [passphrase, setPassphrase] = useState('')
   const [repeated, setRepeated] = useState('')
   const [understood, setUnderstood] = useState(false)
@@ -126,7 +142,17 @@ function CreateForm({ onCancel, onDone }: { onCancel: () => void; onDone: (saved
       throw new Error('De to passordfrasene er ikke like.')
     }
     if (!understood) throw new Error('Bekreft at du forstår at frasen ikke kan gjenopprettes.')
-    onDone(await secure.getState().createBackup(chat.getState().client, passphrase))
+    try {
+      const replaced = newer && mayReplace ? newer : known
+      onDone(await secure.getState().createBackup(chat.getState().client, passphrase, replaced))
+    } catch (reason) {
+      if (reason instanceof NewerBackup) {
+        setNewer(reason.found)
+        setMayReplace(false)
+        onNewer(reason.found)
+      }
+      throw reason
+    }
   }
   return (
     <form className={styles.form} onSubmit={submit(save)}>
@@ -143,13 +169,37 @@ function CreateForm({ onCancel, onDone }: { onCancel: () => void; onDone: (saved
         onChange={setPassphrase}
       />
       <Passphrase label="Gjenta passordfrasen" readOnly={busy} value={repeated} onChange={setRepeated} />
-      <label className={styles.check}>
-        <input type="checkbox" checked={understood} onChange={event => setUnderstood(event.target.checked)} />
-        Jeg forstår at en glemt passordfrase ikke kan gjenopprettes.
-      </label>
+      <Check
+        label="Jeg forstår at en glemt passordfrase ikke kan gjenopprettes."
+        checked={understood}
+        disabled={busy}
+        onChange={setUnderstood}
+      />
+      {newer && (
+        <Check
+          label="Erstatt kopien fra den andre enheten. Den kan være den eneste av nøklene og historikken der."
+          checked={mayReplace}
+          disabled={busy}
+          onChange={setMayReplace}
+        />
+      )}
       <ErrorLine text={error} />
       <FormButtons label={busy ? 'Låser…' : 'Lagre sikkerhetskopi'} busy={busy} onCancel={onCancel} />
     </form>
+  )
+}
+
+function Check({ label, checked, disabled, onChange }: {
+  label: string
+  checked: boolean
+  disabled: boolean
+  onChange: (checked: boolean) => void
+}) {
+  return (
+    <label className={styles.check}>
+      <input type="checkbox" checked={checked} disabled={disabled} onChange={event => onChange(event.target.checked)} />
+      {label}
+    </label>
   )
 }
 
