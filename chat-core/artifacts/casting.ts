@@ -1,10 +1,15 @@
 /** A page on a screen on the wall, which follows as the person scrolls. */
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { listCastTargets, sendCastPosition, startCast, stopCast, type CastTarget } from '../api/artifacts.ts'
-import type { ApiClient } from '../api/client.ts'
+import {
+  listCastTargets, sendCastPosition, startCast, stopCast, type CastStart, type CastTarget,
+} from '../api/artifacts.ts'
+import { isUnanswered, whenToAskAgain, type ApiClient } from '../api/client.ts'
+import type { Conversation } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { askAgain } from '../flights.ts'
+import { displayNameFromEmail } from '../text/names.ts'
 import { isRecord } from '../values.ts'
 import type { OpenArtifact } from './state.ts'
 
@@ -33,9 +38,11 @@ export type CastStore = StoreApi<CastState>
 
 const idle = { session: null, note: null, targets: null, busyId: null, error: null }
 
+/** A page on a screen, and the login that put it there: the next one may not end it, and its screens are others. */
+type Showing = { client: ApiClient; deviceId: string; company: string; title: string; names: readonly string[] }
+
 export function createCastStore(chat: ChatStore, { clock = systemClock }: { clock?: Clock } = {}): CastStore {
-  /** Of the login that began: the next one may not end it, and its screens are others. */
-  let client: ApiClient | null = null
+  let shown: Showing | null = null
   let positions: Throttle<CastScroll> | null = null
   /** Counts how often the page went away. */
   let ends = 0
@@ -43,8 +50,8 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
   /** Ends when the server has heard of every stop. One that comes late would end the next page on that screen. */
   let stopping: Promise<unknown> = Promise.resolve()
 
-  function stopScreen(starter: ApiClient, deviceId: string): Promise<void> {
-    const stopped = stopCast(starter, deviceId)
+  function stopScreen({ client, deviceId }: Showing): Promise<void> {
+    const stopped = stopCast(client, deviceId)
     stopping = Promise.allSettled([stopping, stopped])
     return stopped
   }
@@ -58,13 +65,33 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
     }
 
     /** Answers what was shown. */
-    function letGo(): CastSession | null {
-      const { session } = get()
+    function letGo(): Showing | null {
+      const before = shown
       positions?.stop()
       positions = null
+      shown = null
       set({ session: null, note: null })
-      return session
+      return before
     }
+
+    /**
+     * Nobody looks at the page any more, so no screen shall either. Asks again while the server is away. Whoever isn't sure
+     * that the screen still shows the page looks first: it may be a colleague's by then.
+     */
+    function free(showing: Showing, { isSure = true } = {}): void {
+      const isTaken = () => [get().busyId, get().session?.deviceId].includes(showing.deviceId)
+      askAgain(async () => {
+        try {
+          if (isTaken() || !(isSure || (await isStillThere(showing))) || isTaken()) return 'never'
+          await stopScreen(showing)
+          return 'never'
+        } catch (error) {
+          isSure = false
+          return whenToAskAgain(error) === 'soon' ? 'soon' : 'never'
+        }
+      }, clock)
+    }
+
     return {
       ...idle,
 
@@ -83,29 +110,31 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
 
       async start({ file, space }, target) {
         if (get().busyId) return false
-        const starter = chat.getState().client
+        const { client, conversations, me } = chat.getState()
+        const company = space.company_slug ?? ''
+        let showing: Showing = {
+          client, company, deviceId: target.device_id, title: file.title || file.filename, names: namesOf(me, conversations),
+        }
         const isCurrent = begin()
         set({ busyId: target.device_id, error: null })
         try {
           await stopping
           if (!isCurrent()) return false
-          const started = await startCast(starter, {
-            deviceId: target.device_id,
-            fileId: file.file_id,
-            versionId: file.current_version_id ?? null,
-            company: space.company_slug ?? '',
-          })
+          const page = { fileId: file.file_id, versionId: file.current_version_id ?? null, company }
+          const started = await startCast(client, { deviceId: target.device_id, ...page })
+            .catch(async (error: unknown): Promise<CastStart> => {
+              if (isUnanswered(error) && (await isStillThere(showing))) return { device_id: target.device_id }
+              throw error
+            })
           const { device_id: deviceId, device_name: deviceName = target.name } = started
+          showing = { ...showing, deviceId }
           if (!isCurrent()) {
-            // Nobody looks at the page any more, so no screen shall either, unless it shows the next one by now.
-            const isTaken = [get().busyId, get().session?.deviceId].includes(deviceId)
-            if (!isTaken) stopScreen(starter, deviceId).catch(nobodyWaits)
+            free(showing)
             return false
           }
           const before = letGo()
-          if (before && before.deviceId !== deviceId) stopScreen(starter, before.deviceId).catch(nobodyWaits)
-          client = starter
-          positions = createThrottle(at => void sendCastPosition(starter, deviceId, at).catch(nobodyWaits), { clock })
+          positions = createThrottle(at => void sendCastPosition(client, deviceId, at).catch(nobodyWaits), { clock })
+          shown = showing
           set({
             busyId: null,
             session: { deviceId, deviceName, fileId: file.file_id },
@@ -113,20 +142,25 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
               ? 'Siden vises på skjermen, men rullingen følger ikke akkurat nå.'
               : null,
           })
+          if (before) free(before)
           return true
-        } catch {
+        } catch (error) {
           if (isCurrent()) set({ busyId: null, error: 'Skjermen tok ikke imot siden.' })
+          // It may have done so all the same.
+          if (isUnanswered(error)) free(showing, { isSure: false })
           return false
         }
       },
 
       async stop() {
-        const { session, busyId } = get()
-        if (!session || !client || busyId) return false
+        const showing = shown
+        if (!showing || get().busyId) return false
         const isCurrent = begin()
-        set({ busyId: session.deviceId, error: null })
+        set({ busyId: showing.deviceId, error: null })
         try {
-          await stopScreen(client, session.deviceId)
+          await stopScreen(showing).catch(async (error: unknown) => {
+            if (!isUnanswered(error) || (await isStillThere(showing))) throw error
+          })
           if (!isCurrent()) return false
           letGo()
           set({ busyId: null })
@@ -139,9 +173,9 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
 
       end() {
         ends += 1
-        const session = letGo()
+        const before = letGo()
         set({ busyId: null })
-        if (session && client) stopScreen(client, session.deviceId).catch(nobodyWaits)
+        if (before) free(before)
       },
 
       heard(message) {
@@ -157,7 +191,21 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
   return store
 }
 
-/** The next report tries again, and a screen that nobody feeds ends by itself. */
+/** Rejects when nobody can tell. */
+async function isStillThere({ client, company, deviceId, names, title }: Showing): Promise<boolean> {
+  const targets = await listCastTargets(client, company)
+  const showing = targets.find(target => target.device_id === deviceId)?.showing
+  return showing?.title === title && names.includes(showing.by ?? '')
+}
+
+/** What a screen may call somebody. */
+function namesOf(email: string, conversations: readonly Conversation[]): string[] {
+  const inLists = conversations.flatMap(({ participants = [] }) => participants)
+    .find(one => one.display_name && one.member_email.toLowerCase() === email.toLowerCase())
+  return [email, displayNameFromEmail(email), ...(inLists?.display_name ? [inLists.display_name] : [])]
+}
+
+/** The next report tries again. */
 function nobodyWaits(): void {}
 
 type CastScroll = { position: number; tab: string }

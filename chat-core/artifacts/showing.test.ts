@@ -1,5 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
+import type { Fault } from '../../workspace-server/core/faults.ts'
+import type { DriveFile } from '../api/driveRecords.ts'
 import { createWire, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { filterLibraryItems, itemsInOrder, productFacets } from './browsing.ts'
 import { createCastStore, createThrottle, parseCastScroll } from './casting.ts'
@@ -92,6 +95,59 @@ test('an answer that comes late for a page that was left takes no screen from th
   expect(await cast.getState().start(page('artifact-design', { space }), target!)).toBe(true)
   expect(await late).toBe(false)
   expect(wire.count('/cast/stop')).toBe(0)
+})
+
+describe('when the server goes away', () => {
+  const space = { space_id: '', name: '', kind: 'company', company_slug: 'solbakken' }
+  const plan = page('artifact-plan', { space, file: { file_id: 'artifact-plan', title: 'Nytt bakeri i Molde' } as DriveFile })
+  const onWall = () => office.workspace.core.db.get<{ email: string }>('SELECT email FROM wall_showings')?.email
+  const fail = (path: string, fault: Partial<Fault>) => office.workspace.faults.add({ path, times: 1, ...fault })
+
+  async function openCast(email = INGRID) {
+    const cast = createCastStore(await office.signIn(email), { clock: fastClock(1000) })
+    await cast.getState().loadTargets('solbakken')
+    const show = () => cast.getState().start(plan, cast.getState().targets![0]!)
+    return { cast, show }
+  }
+
+  test('a page that reached its screen counts as shown, and can be stopped', async () => {
+    const { cast, show } = await openCast()
+    fail('/cast/start', { cut: true })
+    expect(await show()).toBe(true)
+    expect(cast.getState()).toMatchObject({ session: { fileId: 'artifact-plan' }, busyId: null, error: null })
+    fail('/cast/stop', { cut: true })
+    expect(await cast.getState().stop()).toBe(true)
+    expect([onWall(), cast.getState().session]).toEqual([undefined, null])
+  })
+
+  test('a page that may have reached its screen is taken away as soon as somebody answers', async () => {
+    const { cast, show } = await openCast()
+    fail('/cast/start', { cut: true })
+    fail('/cast/targets', { status: 502, times: 3 })
+    expect(await show()).toBe(false)
+    expect(cast.getState()).toMatchObject({ session: null, error: 'Skjermen tok ikke imot siden.' })
+    expect(onWall()).toBe(INGRID)
+    await eventually(() => expect(onWall()).toBeUndefined())
+  })
+
+  test('a screen is free a little later, unless a colleague has taken it over', async () => {
+    const { cast, show } = await openCast()
+    await show()
+    fail('/cast/stop', { status: 502 })
+    cast.getState().end()
+    expect(onWall()).toBe(INGRID)
+    await eventually(() => expect(onWall()).toBeUndefined())
+
+    const wire = createWire(office.workspace, INGRID)
+    const hers = createCastStore(await office.signIn(INGRID, { fetch: wire.fetch }), { clock: fastClock(1000) })
+    const his = await openCast(JONAS)
+    await hers.getState().start(plan, his.cast.getState().targets![0]!)
+    await his.show()
+    fail('/cast/stop', { status: 502 })
+    hers.getState().end()
+    await eventually(() => expect(wire.count('/cast/targets')).toBe(1))
+    expect([onWall(), wire.count('/cast/stop')]).toEqual([JONAS, 1])
+  })
 })
 
 test('positions go out at once, then the latest of each quarter of a second', () => {
