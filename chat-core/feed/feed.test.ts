@@ -324,6 +324,36 @@ test('comments are sent once, and a half-written one comes back after an edit', 
   expect([feed().posts, feed().thread]).toEqual([[], null])
 })
 
+test('a post that its author has changed on another device is edited as it is by now', async () => {
+  const place = { company: 'solbakken', postId: post('solbakken', 1, 'Kake', ['Kaker'], INGRID) }
+  const { feed } = await openFeed()
+  const { feed: other } = await openFeed()
+  const change = async (store: typeof feed, { text, tags }: { text?: string; tags?: string[] }) => {
+    store().openPost(place)
+    store().edit(null)
+    if (tags) store().changeEditTags({ tags })
+    if (text) store().writeComment(text)
+    await store().sendComment()
+  }
+  await change(other, { text: 'Boller', tags: ['Boller'] })
+  feed().openPost(place)
+  feed().edit(null)
+  await eventually(() => expect(commentDraft(feed()).edit).toMatchObject({ text: 'Boller', tags: ['Boller'] }))
+  expect(feed().posts[0]!.body).toBe('Boller')
+
+  // What was changed while it was being edited stays too, but for what was changed here.
+  await change(other, { text: 'Vafler', tags: ['Vafler'] })
+  feed().writeComment('Kringle')
+  await feed().sendComment()
+  expect(feed().posts[0]).toMatchObject({ body: 'Kringle', tags: [{ label: 'Vafler' }] })
+
+  fault(`/posts/${place.postId}`, { method: 'PATCH', cut: true })
+  await change(feed, { text: 'Bløtkake' })
+  feed().writeComment('Kringle')
+  await feed().sendComment()
+  expect(feed().posts[0]!.body).toBe('Kringle')
+})
+
 test('a reaction that is given while the list loads stands, and one runs at a time', async () => {
   post('solbakken', 1)
   const { feed } = await openFeed()

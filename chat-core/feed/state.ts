@@ -39,13 +39,16 @@ export type PostDraft = WrittenTags & {
   lost: LostPost | null
 }
 
+/** What its author can change. Comments have no topics. */
+export type Edited = { text: string; tags: readonly string[] }
+
 /** What is being written below a post. */
 export type CommentDraft = {
   text: string
   /** The text answers this comment. */
   replyTo: FeedComment | null
-  /** Stands in the field in place of the text, which comes back afterwards. Without a comment it is the post. */
-  edit: (WrittenTags & { comment: FeedComment | null; text: string }) | null
+  /** Stands in the field in place of the text, which comes back afterwards. Without a comment it is the post. `begun`: as it was. */
+  edit: (WrittenTags & Edited & { comment: FeedComment | null; begun?: Edited }) | null
   sending: boolean
   error: string | null
   lost: LostComment | null
