@@ -16,7 +16,10 @@ test('keys and buttons write, send and take back, one thing at a time', async ({
   await press(page, 'Nevn Jonas Berg')
   expect(await text(page)).toBe('Hei @jonas.berg@solbakken.example ')
   await page.keyboard.type('og alle')
-  await page.keyboard.press('Shift+Enter')
+  // Held, it makes more than one line.
+  for (const key of ['Shift', 'Enter', 'Enter']) await page.keyboard.down(key)
+  for (const key of ['Enter', 'Shift']) await page.keyboard.up(key)
+  expect(await text(page)).toMatch(/og alle\n\n$/)
   await page.keyboard.type('sammen')
   const ime = await page.context().newCDPSession(page)
   await ime.send('Input.imeSetComposition', { text: 'é', selectionStart: 1, selectionEnd: 1 })
@@ -69,7 +72,12 @@ test('a text that is being written stays with its conversation, also through a r
   // Coming back to the window fetches the list anew.
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await row(page, 'Produksjon').getByText('Utkast: Halvferdig tanke').waitFor()
-  await openConversation(page, 'Produksjon')
+  // The key that opens the conversation is still held when the field has the focus.
+  await row(page, 'Produksjon').focus()
+  await page.keyboard.down('Enter')
+  await expect.poll(() => composer(page).evaluate(field => field === document.activeElement)).toBe(true)
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
   expect(await text(page)).toBe('Halvferdig tanke ')
 
   const mend = await fault({ path: '/draft', status: 503 })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { LENT_FILE } from '../common/bridge.ts'
 import { fault, people, signIn, test } from './support/app.ts'
-import { chooseOnDisk, message, openConversation, press } from './support/page.ts'
+import { chooseOnDisk, clickTwice, message, openConversation, press } from './support/page.ts'
 
 /** Has a script, as any PDF from outside may. */
 const askingPdf = `%PDF-1.7
@@ -62,8 +62,10 @@ test('a document is opened from its card, and others are brought, moved, trashed
   await page.getByRole('textbox', { name: 'Nytt navn' }).fill('Påsken.txt')
   await page.keyboard.press('Enter')
   await file('Valgt, Påsken.txt').waitFor()
-  await file('Åpne mappen Vakter').click()
-  await file('Uke 1.txt').waitFor()
+  // The document that now lies there is neither chosen nor opened.
+  await clickTwice(file('Åpne mappen Vakter'), file('Uke 1.txt'))
+  await clickTwice(file('Uke 1.txt'), file('Valgt, Uke 1.txt'))
+  await page.getByRole('button', { name: 'Tilbake', exact: true }).waitFor()
   expect(questions).toEqual([])
 })
 

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { iconComponents, IconProvider } from '../chat-ui/icons/index.ts'
 import { ErrorBoundary } from '../chat-ui/kit/index.ts'
 import { ThemeProvider } from '../chat-ui/theme/index.ts'
+import { pressOnce } from '../common/pressOnce.ts'
 import './call.css'
 import { CallPage } from './CallPage.tsx'
 import { refuseDrops } from './drops.ts'
@@ -18,6 +19,7 @@ function reportCrash(error: Error, componentStack: string): void {
 }
 
 refuseDrops()
+pressOnce()
 createRoot(root).render(
   <ErrorBoundary onError={reportCrash}>
     <ThemeProvider force="dark">

@@ -1,6 +1,8 @@
 /** The page on which somebody chooses what to share. It knows the three requests of its bridge and nothing more. */
+import { pressOnce } from '../../common/pressOnce.ts'
 import type { PickerBridge, PickerSource } from './records.ts'
 
+pressOnce()
 const { screenPicker } = window as unknown as { screenPicker: PickerBridge }
 const part = <Part extends HTMLElement = HTMLButtonElement>(id: string) => document.getElementById(id) as Part
 const [list, share] = [part<HTMLElement>('list'), part('share')]
@@ -35,12 +37,12 @@ function createCard(source: PickerSource): HTMLElement {
   thumbnail.className = 'thumbnail'
   thumbnail.append(...pictures(source.thumbnail))
   card.append(thumbnail, name)
-  card.onclick = () => {
+  card.onclick = ({ detail }) => {
+    if (detail >= 2) return finish(screenPicker.pick(source.id))
     selected = source.id
     share.disabled = false
     for (const other of list.querySelectorAll('.card')) other.setAttribute('aria-pressed', String(other === card))
   }
-  card.ondblclick = () => finish(screenPicker.pick(source.id))
   return card
 }
 

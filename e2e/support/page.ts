@@ -20,6 +20,15 @@ export const search = (page: Page) =>
 export const press = (place: Page | Locator, name: string | RegExp) =>
   place.getByRole('button', { name }).first().click()
 
+/** Double-clicks so slowly that what the first click brings is there before the second one. */
+export async function clickTwice(control: Locator, brought: Locator): Promise<void> {
+  const { mouse } = control.page()
+  await control.click()
+  await brought.waitFor()
+  await mouse.down({ clickCount: 2 })
+  await mouse.up({ clickCount: 2 })
+}
+
 /**
  * Presses a button that shows beside a message while the pointer rests on it. Something may come in between, such as a
  * notification in the corner; then the pointer goes there again.

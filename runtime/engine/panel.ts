@@ -1,3 +1,4 @@
+import { pressOnce } from '../../common/pressOnce.ts'
 import type { BlankPage } from './chromium.ts'
 
 type Panel = {
@@ -13,7 +14,7 @@ type Panel = {
 /** Turns a blank window into a small one of ours, which asks the person something. */
 export async function openPanel({ session, windowId }: BlankPage, panel: Panel): Promise<void> {
   const { title, width, height, markup, script } = panel
-  const page = `<!doctype html><meta charset="utf-8"><title>${title}</title>${STYLE}${markup}<script>(${script})()</script>`
+  const page = `<!doctype html><meta charset="utf-8"><title>${title}</title>${STYLE}${markup}<script>(${pressOnce})();(${script})()</script>`
   const body = Buffer.from(page).toString('base64')
   session.on('Fetch.requestPaused', ({ requestId }) => {
     session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, body }).catch(() => {})

@@ -127,7 +127,10 @@ function runPanel() {
   }
   part('cancel').onclick = () => ask('cancel')
   onkeydown = event => event.key === 'Escape' && ask('cancel')
-  part('create').onclick = () => ask('create', `${folder.value}/Ny mappe`)
+  part('create').onclick = ({ detail }) => {
+    // The second click of a double click would make another one inside the first.
+    if (detail < 2) ask('create', `${folder.value}/Ny mappe`)
+  }
 
   Object.assign(window, {
     show(contents: Contents) {

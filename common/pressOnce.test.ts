@@ -1,0 +1,93 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { pressOnce } from './pressOnce.ts'
+
+beforeAll(pressOnce)
+beforeEach(() => document.body.replaceChildren())
+
+/** Clicks a number of times in a row, as the engine tells it, on what stands under the pointer by then. */
+function clickInARow(times: number, under: () => Element) {
+  for (let detail = 1; detail <= times; detail += 1) {
+    for (const type of ['mousedown', 'click']) {
+      under().dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true, composed: true }))
+    }
+  }
+}
+
+function show(markup: string): HTMLElement {
+  document.body.innerHTML = markup
+  return document.body.firstElementChild as HTMLElement
+}
+
+test.each<[string, string, number, (control: HTMLElement) => void]>([
+  ['the same button', '<button>Neste</button>', 3, () => {}],
+  ['a document whose label now says that it is chosen', '<button aria-label="Leie.pdf"></button>', 3, control => {
+    control.ariaLabel = 'Valgt, Leie.pdf'
+  }],
+  ['a word', '<p>Hei</p>', 3, () => {}],
+  ['a button that asks whether one is sure', '<button>Forlat</button>', 1, control => {
+    control.textContent = 'Bekreft: forlat'
+  }],
+  ['a column whose head tells how it is sorted', '<button data-each-press>Endret</button>', 3, control => {
+    control.textContent += ' ↓'
+  }],
+  ['a button of the next row that has the same words', '<button>Slett</button>', 1, control => {
+    control.replaceWith(control.cloneNode(true))
+  }],
+  ['what has come where nothing was', '<p>Hei</p>', 1, control => {
+    if (control.isConnected) control.outerHTML = '<button>Send</button>'
+  }],
+])('three clicks in a row on %s', (_name, markup, counted, change) => {
+  show(markup)
+  let heard = 0
+  const hear = () => {
+    heard += 1
+    change(document.body.firstElementChild as HTMLElement)
+  }
+  document.body.addEventListener('click', hear)
+  clickInARow(3, () => document.body.firstElementChild!)
+  document.body.removeEventListener('click', hear)
+  expect(heard).toBe(counted)
+})
+
+test('a held Enter presses once, and goes on only in the text where it makes lines', () => {
+  show('<button>Lag lenke</button><textarea></textarea><textarea></textarea>')
+  const [button, text, other] = [...document.body.children] as [Element, Element, Element]
+  const heard: string[] = []
+  const hear = ({ key, repeat }: KeyboardEvent) => heard.push(`${key}${repeat ? ' again' : ''}`)
+  const press = (target: Element, init: KeyboardEventInit) => {
+    heard.length = 0
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true, ...init }))
+    return heard
+  }
+  const beginLine = () => text.dispatchEvent(new InputEvent('input', { inputType: 'insertLineBreak', bubbles: true }))
+  document.body.addEventListener('keydown', hear)
+
+  expect(press(button, {})).toEqual(['Enter'])
+  expect(press(button, { repeat: true })).toEqual([])
+  // The focus has come here meanwhile.
+  expect(press(text, { repeat: true })).toEqual([])
+
+  press(text, { shiftKey: true })
+  beginLine()
+  expect(press(text, { shiftKey: true, repeat: true })).toEqual(['Enter again'])
+  // Without Shift, it would send what is half written.
+  expect(press(text, { repeat: true })).toEqual([])
+  expect(press(other, { shiftKey: true, repeat: true })).toEqual([])
+
+  // This one chose a word of the input method.
+  press(text, { isComposing: true })
+  expect(press(text, { repeat: true })).toEqual([])
+  document.body.removeEventListener('keydown', hear)
+})
+
+test('a held space bar writes and scrolls on, but repeats nothing that a screen does', () => {
+  const text = show('<textarea></textarea>')
+  const press = (repeat = false) =>
+    text.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', repeat, bubbles: true, cancelable: true }))
+  press()
+  expect(press(true)).toBe(true)
+  text.addEventListener('keydown', event => event.preventDefault(), { once: true })
+  press()
+  expect(press(true)).toBe(false)
+})
