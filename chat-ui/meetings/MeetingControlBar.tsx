@@ -32,16 +32,19 @@ export function MeetingControlBar({
 }: MeetingControlBarProps) {
   return (
     <div className={classes(styles.bar, compact && styles.compact)} role="toolbar" aria-label="Møtet">
+      {/* A quick second press may always mute or stop the camera, but switches neither on. */}
       <ControlButton
         icon={micEnabled ? 'mic' : 'mic-off'}
         label={micEnabled ? 'Demp' : 'Slå på'}
         look={micEnabled ? undefined : 'off'}
+        data-each-press={micEnabled || undefined}
         onPress={actions.toggleMic}
       />
       <ControlButton
         icon={cameraEnabled ? 'video' : 'video-off'}
         label={cameraEnabled ? 'Kamera av' : 'Kamera på'}
         look={cameraEnabled ? undefined : 'off'}
+        data-each-press={cameraEnabled || undefined}
         onPress={actions.toggleCamera}
       />
       <ControlButton
@@ -94,6 +97,7 @@ function ControlButton({ icon, label, accessibilityLabel, look, badge = 0, badge
   badge?: number
   badgeTone?: 'brand' | 'neutral'
   'aria-haspopup'?: 'menu'
+  'data-each-press'?: true
   onPress: (press: Press) => void
 }) {
   return (

@@ -79,7 +79,8 @@ function Preview({ stream }: { stream: MediaStream }) {
 
 function Toggle({ icon, label, off, onPress }: { icon: IconName; label: string; off: boolean; onPress: () => void }) {
   return (
-    <Pressable className={styles.toggle} onPress={onPress}>
+    // A quick second press may always switch it off, and never on.
+    <Pressable className={styles.toggle} data-each-press={!off || undefined} onPress={onPress}>
       <span className={classes(styles.circle, off && styles.off)}><Icon name={icon} size={22} /></span>
       {label}
     </Pressable>

@@ -96,6 +96,7 @@ export function FileTableHead() {
                 className={styles.sort}
                 aria-label={`Sorter etter ${label.toLowerCase()}${order}`}
                 aria-pressed={isSorted}
+                data-each-press
                 onPress={() => driveSort.getState().sortBy(sort)}
               >
                 {label}{arrow}
