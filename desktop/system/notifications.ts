@@ -1,4 +1,5 @@
 /** The system's notifications, with a field for a reply and a button that marks the message read. */
+import { createHash } from 'node:crypto'
 import { accountId } from '../../common/account.ts'
 import type { BridgeEvents } from '../../common/bridge.ts'
 import { withoutDirectionMarks } from '../../common/fileNames.ts'
@@ -33,6 +34,10 @@ export function createNotifications(options: {
   /** Also keeps the platform from forgetting them, with the person's answer. */
   const delivered = new Map<string, PlatformNotification>()
 
+  /** Windows refuses names of more than 64 characters, and ours begin with an account. */
+  const systemName = (name: string) =>
+    platform.os === 'win32' ? createHash('sha256').update(name).digest('hex').slice(0, 32) : name
+
   function close(id: string): void {
     delivered.get(id)?.close()
     delivered.delete(id)
@@ -44,7 +49,7 @@ export function createNotifications(options: {
       if (!Notification.isSupported()) return false
       const { id, data, conversationId, ...shown } = readPayload(raw)
       close(id)
-      const notification = new Notification(notificationOptions({ id, data, ...shown }))
+      const notification = new Notification(notificationOptions({ id, data, ...shown }, systemName))
       const dispatch = (action: NotificationAction['action'], text = '') => {
         showWindow()
         if (data) news.push({ event: 'zelto:notification:action', value: { id, data, action, text } })
@@ -74,7 +79,7 @@ export function createNotifications(options: {
     dismiss(raw: unknown): void {
       const id = String(raw)
       close(id)
-      Notification.remove?.(id)
+      Notification.remove?.(systemName(id))
     },
 
     /** Closes those of an account; without one, all. */
@@ -117,12 +122,15 @@ function readPayload(raw: unknown): Payload {
   }
 }
 
-function notificationOptions(payload: Omit<Payload, 'conversationId'>): NotificationOptions {
+function notificationOptions(
+  payload: Omit<Payload, 'conversationId'>,
+  systemName: (name: string) => string,
+): NotificationOptions {
   const { id, title, body, sound, data } = payload
   const { server_url: server = '', conversation_id: conversation = '', message_seq: message } = data ?? {}
   return {
-    id,
-    groupId: `${server}:${conversation}`,
+    id: systemName(id),
+    groupId: systemName(`${server}:${conversation}`),
     title: withoutDirectionMarks(title),
     body: withoutDirectionMarks(body),
     // The system knows no sounds of ours: the page plays them.

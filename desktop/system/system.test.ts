@@ -16,8 +16,8 @@ const { stage } = ENVIRONMENTS
 const log = () => ''
 const data = { server_url: stage, conversation_id: 'direct:1', message_seq: 3 }
 
-function openNotifications() {
-  const fake = createFakePlatform()
+function openNotifications(os?: NodeJS.Platform) {
+  const fake = createFakePlatform({ os })
   const news = new PageQueue<NotificationNews>()
   const showWindow = vi.fn()
   return {
@@ -59,6 +59,23 @@ test('a late failure of a replaced notification leaves the new one alone', async
   notifications[0]!.emit('failed', {}, 'too late')
   center.dismiss('a')
   expect(did).toEqual(['notify a', 'close a', 'notify a', 'close a'])
+})
+
+test('Windows takes short names alone, and a notification is still replaced, dismissed and answered by its own', async () => {
+  const { center, did, news, notifications } = openNotifications('win32')
+  const id = `${stage}|kari.nordmann@fjordfrakt.no:0f8fad5b-d9cb-469f-a165-70867728950e`
+  const shown = center.show({ id, data })
+  void center.show({ id, data })
+  notifications[0]!.emit('show')
+  expect(await shown).toBe(true)
+  notifications[1]!.emit('click')
+  const page = vi.fn()
+  news.attach(page)
+  expect(page).toHaveBeenCalledWith({ event: 'zelto:notification:action', value: { id, data, action: 'open', text: '' } })
+  center.dismiss(id)
+  const [first, second] = notifications.map(({ options }) => options)
+  expect([first!.id, first!.groupId]).toEqual([second!.id, second!.groupId])
+  expect(did.filter(what => what.startsWith('close'))).toHaveLength(2)
 })
 
 test('a notification that the system neither shows nor refuses counts as not shown', async () => {

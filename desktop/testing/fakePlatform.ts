@@ -129,6 +129,8 @@ export function createFakePlatform({
     options: NotificationOptions
     constructor(options: NotificationOptions) {
       super()
+      const { id = '', groupId = '' } = options
+      if (os === 'win32' && Math.max(id.length, groupId.length) > 64) throw new TypeError('id is too long')
       this.options = options
       notifications.push(this)
     }
