@@ -61,6 +61,17 @@ test.each([
   await fake.opened(2)
 })
 
+test.each([
+  ['opens the settings', 0, ['open x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture']],
+  ['leaves it', 1, []],
+])('whoever has refused the Mac to share hears of it, and %s', async (_what, button, opened) => {
+  const { did, platform, share, system } = install('darwin')
+  system.pressedButton = button
+  platform.desktopCapturer.getSources = () => Promise.reject(new Error('Failed to get sources.'))
+  expect(await share()).toBeNull()
+  await vi.waitFor(() => expect(did).toEqual(['say Zelto har ikke tilgang til å dele skjermen.', ...opened]))
+})
+
 test('only the app itself may ask, and only Windows gives sound', async () => {
   const { ask, share, opened, windows } = install('win32')
   expect(await share({ securityOrigin: 'https://stage.zelto.localhost/' })).toBeNull()

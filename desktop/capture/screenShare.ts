@@ -10,6 +10,7 @@ import { messageOf } from '../errors.ts'
 import type { PickerSource } from '../picker/records.ts'
 import type { BridgeEvent, CaptureSource, CaptureStreams, Platform, PlatformImage, PlatformWindow } from '../platform.ts'
 import { assetPath } from '../policy.ts'
+import { SCREEN_SETTINGS_URL } from './screenshots.ts'
 
 export const PICKER_PATH = '/screen-picker/'
 const PICKER_TITLE = 'Del skjerm · Zelto Chat'
@@ -26,7 +27,7 @@ type Open = { window: PlatformWindow | null; sources: CaptureSource[]; answer(so
 
 /** Lets the app's own pages share the screen, after the person has chosen what. */
 export function installScreenShare(options: {
-  platform: Pick<Platform, 'desktopCapturer' | 'ipcMain' | 'os' | 'session' | 'Window'>
+  platform: Pick<Platform, 'desktopCapturer' | 'dialog' | 'ipcMain' | 'os' | 'session' | 'shell' | 'Window'>
   /** The built bridge script of the picker's page. */
   preload: string
   /** The window that the picker belongs to. */
@@ -66,6 +67,7 @@ export function installScreenShare(options: {
       request.sources = listed.filter(({ name }) => name !== PICKER_TITLE)
     } catch (error) {
       log('error', `screen share: could not list sources: ${messageOf(error)}`)
+      if (platform.os === 'darwin') void tellRefused()
     }
     if (request.sources.length === 0) return request.answer(null)
     const owner = parent()
@@ -79,6 +81,22 @@ export function installScreenShare(options: {
       cancel()
     })
     window.loadURL(APP_ORIGIN + PICKER_PATH).catch(() => request.answer(null))
+  }
+
+  /** macOS lists nothing without the right to see the screen. To the page that looks as if the person had cancelled. */
+  async function tellRefused(): Promise<void> {
+    try {
+      const { response } = await platform.dialog.showMessageBox({
+        parent: parent(),
+        message: 'Zelto har ikke tilgang til å dele skjermen.',
+        detail: 'Slå på Zelto under Personvern og sikkerhet → Skjermopptak, og start Zelto på nytt.',
+        buttons: ['Systeminnstillinger', 'Ikke nå'],
+        cancelId: 1,
+      })
+      if (response === 0) await platform.shell.openExternal(SCREEN_SETTINGS_URL)
+    } catch (error) {
+      log('error', `screen share: could not tell why: ${messageOf(error)}`)
+    }
   }
 
   function openPicker(owner: PlatformWindow | null): PlatformWindow {

@@ -66,9 +66,12 @@ test.each([
 })
 
 test('without the right to see the screen nothing moves', async () => {
-  const { capture, did, system } = set(WRITE)
+  const { capture, did, platform, system } = set(WRITE)
   system.screenPermission = 'denied'
+  // The system asks somebody who was never asked once the screens are listed.
+  const listed = vi.spyOn(platform.desktopCapturer, 'getSources').mockRejectedValue(new Error('refused'))
   expect(await capture('selection')).toEqual({ ok: false, reason: 'permission' })
+  expect(listed).toHaveBeenCalledOnce()
   expect(did).toEqual([])
   expect(await set(WRITE, 'linux').capture('selection')).toEqual({ ok: false, reason: 'unsupported' })
 })
