@@ -14,6 +14,7 @@ export default defineConfig({
       external: ['electron'],
       input: {
         electron: 'desktop/electron.ts',
+        agentTools: 'desktop/agentTools.ts',
         chromium: 'runtime/main.ts',
         toolThread: 'artifacts/toolThread.ts',
         workspace: 'workspace-server/main.ts',

@@ -1,4 +1,5 @@
 /** The artifact tools for agents outside, on the account that is active. */
+import { dirname, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { connectKiro } from '../artifacts/agentSetup.ts'
 import { ADAPTER_SWITCH, CONNECTION_NAME } from '../artifacts/connection.ts'
@@ -28,9 +29,17 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
   log: Log
 }) {
   const { app, os } = platform
+  /** Electron hears nothing on its standard input on Windows, unless it runs as Node. */
+  const asNode = os === 'win32'
   let service: ArtifactService | null = null
   /** Tells an account from the same one after another was active. */
   let generation = 0
+
+  /** The script that an agent names to the program. A packaged app finds its own. */
+  function entry(): string[] {
+    if (asNode) return [join(dirname(program), 'agentTools.js')]
+    return app.isPackaged ? [] : [program]
+  }
 
   const active = () => activeAccount(accounts().state.session)
   function signedIn() {
@@ -66,7 +75,7 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
         authorize: () => void signedIn(),
         notify: news => chat().send('zelto:artifact:event', news),
         command: process.execPath,
-        adapter: app.isPackaged ? [ADAPTER_SWITCH] : [program, ADAPTER_SWITCH],
+        adapter: [...entry(), ADAPTER_SWITCH],
       })
     },
 
@@ -81,8 +90,11 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
         userData: profile,
         name: CONNECTION_NAME,
         server: () => running.grant('external'),
-        // Electron wants a display there even when it opens no window, and agents hand on none.
-        environment: os === 'linux' && process.versions['electron'] && DISPLAY ? { DISPLAY } : {},
+        environment: {
+          ...(asNode && { ELECTRON_RUN_AS_NODE: '1' }),
+          // Electron wants a display there even when it opens no window, and agents hand on none.
+          ...(os === 'linux' && process.versions['electron'] && DISPLAY && { DISPLAY }),
+        },
         writeFile: replaceFile,
       })
     },
