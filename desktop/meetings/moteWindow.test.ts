@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { SavedAccount } from '../../common/records.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { createCookieJars } from '../accounts/cookieJars.ts'
@@ -61,6 +61,14 @@ function start() {
   })
   return { ...fake, identity, jars, mote, saved, world }
 }
+
+test('a page that wants to stay keeps neither its window nor the app open', async () => {
+  const { mote, windows } = start()
+  await mote.open(page)
+  const event = { preventDefault: vi.fn() }
+  windows[0]!.webContents.emit('will-prevent-unload', event)
+  expect(event.preventDefault).toHaveBeenCalled()
+})
 
 test('one window for one person, whoever asks how often', async () => {
   const { identity, mote, saved, windows, world } = start()

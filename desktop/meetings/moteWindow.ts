@@ -104,6 +104,8 @@ export function createMoteWindow(options: {
     })
     window.removeMenu()
     const { webContents } = window
+    // The platform asks nobody then: a page that wants to stay would keep the window, and the app from quitting.
+    webContents.on('will-prevent-unload', event => event.preventDefault())
     webContents.setWindowOpenHandler(({ url }) => {
       openExternal(url)
       return { action: 'deny' }
