@@ -5,6 +5,9 @@ const areas = ['common', 'desktop', 'renderer', 'chat-core', 'chat-ui', 'artifac
 // The platform for Linux needs its programs.
 if (process.platform === 'linux') areas.push('runtime')
 
+// In these a shell script stands in for a program of the Mac.
+const toolsOfTheMac = ['desktop/capture/screenshots.test.ts', 'desktop/drive/driveFinder.test.ts']
+
 export default defineConfig({
   test: {
     projects: [
@@ -18,6 +21,7 @@ export default defineConfig({
           expect: { poll: { timeout: 30_000 } },
           hookTimeout: 60_000,
           include: [`{${areas.join()}}/**/*.test.{ts,tsx}`],
+          exclude: process.platform === 'win32' ? toolsOfTheMac : [],
         },
       },
       {

@@ -1,10 +1,13 @@
 import { EventEmitter } from 'node:events'
+import { resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createAttachments } from './attachments.ts'
 import { createFakePlatform } from './testing/fakePlatform.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
+
+const downloaded = (name: string) => resolve('/downloads', name)
 
 function open(serve = (): Response => new Response('bytes')) {
   const fake = createFakePlatform({ serve })
@@ -39,18 +42,18 @@ test('two downloads of one name and address end in two files, each reported with
   const results = Promise.all([1, 2].map(() => attachments.downloadAttachment(address, '../rapport.pdf')))
   const own = begin(['blob:zelto://app/1'])
   const [first, second] = [begin([asked[0]!, 'https://elsewhere.example/1']), begin([asked[1]!])]
-  expect([first.item.path, second.item.path]).toEqual(['/downloads/_rapport.pdf', '/downloads/_rapport (2).pdf'])
+  expect([first.item.path, second.item.path]).toEqual(['_rapport.pdf', '_rapport (2).pdf'].map(downloaded))
   // What a page saves by itself asks nobody where, either.
-  expect([own.item.path, begin(['blob:zelto://app/2']).item.path]).toEqual(['/downloads/foreslått.pdf', '/downloads/foreslått (2).pdf'])
+  expect([own.item.path, begin(['blob:zelto://app/2']).item.path]).toEqual(['foreslått.pdf', 'foreslått (2).pdf'].map(downloaded))
   second.end('interrupted')
   first.end()
-  expect([(await results).toSorted(), did]).toEqual([[false, true], ['reveal /downloads/_rapport.pdf']])
+  expect([(await results).toSorted(), did]).toEqual([[false, true], [`reveal ${downloaded('_rapport.pdf')}`]])
 })
 
 test('a download without a name takes the suggested one, and one that takes too long is no success', async () => {
   const { attachments, begin, asked } = open()
   const result = attachments.downloadAttachment('https://files.example/1', '')
-  expect(begin(asked).item.path).toBe('/downloads/foreslått.pdf')
+  expect(begin(asked).item.path).toBe(downloaded('foreslått.pdf'))
   await vi.advanceTimersByTimeAsync(30_000)
   expect(await result).toBe(false)
 })
@@ -64,7 +67,7 @@ test('the save panel starts in the downloads, whatever the sender called the fil
   const { item, end } = begin(asked)
   end()
   expect([await saved, item.path]).toEqual([true, '/valgt/sted.png'])
-  expect(showPanel.mock.lastCall).toMatchObject([{}, { defaultPath: '/downloads/_.._.ssh_config' }])
+  expect(showPanel.mock.lastCall).toMatchObject([{}, { defaultPath: downloaded('_.._.ssh_config') }])
 })
 
 test.each(['http://files.example/1', 'file:///etc/passwd', 'javascript:1', '', '\0', 'x'.repeat(5000)])(

@@ -53,7 +53,7 @@ test('a second launch leaves the app to the first', () => {
 })
 
 test('a profile folder that cannot be written ends the start with a word about it', () => {
-  expect(start({ userData: '/dev/null/profile' }).did).toEqual(['exit 1'])
+  expect(start({ userData: join(import.meta.filename, 'profile') }).did).toEqual(['exit 1'])
   expect(process.stderr.write).toHaveBeenCalledWith(expect.stringContaining('--user-data-dir=DIR'))
 })
 

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../common/settings.ts'
 import {
@@ -54,8 +55,8 @@ test.each([
 ])('%s goes to %s', (url, upstream) => expect(proxyTarget(url, stage)?.url ?? null).toBe(upstream))
 
 test.each([
-  ['/', '/bundle/index.html'],
-  ['/assets/a%20b.js', '/bundle/assets/a b.js'],
+  ['/', 'index.html'],
+  ['/assets/a%20b.js', 'assets/a b.js'],
   ['/../secret', null],
   ['/%2e%2e/secret', null],
   ['/%2e%2e/bundle-other/x', null],
@@ -63,7 +64,7 @@ test.each([
   ['/a%00.js', null],
   ['/%E0%A4', null],
   ['/.', null],
-])('file %s is %s', (path, file) => expect(assetPath('/bundle', path)).toBe(file))
+])('file %s is %s', (path, file) => expect(assetPath('/bundle', path)).toBe(file && resolve('/bundle', file)))
 
 test.each([
   ['/api/files/7/content?v=2', { location: 'zelto://app/env/stage/api/files/7/content?v=2' }],
@@ -125,7 +126,8 @@ test.each([
   [`${'å'.repeat(200)}.pdf`, [`${'å'.repeat(125)}.pdf`], `${'å'.repeat(123)} (2).pdf`],
   [`a.${'b'.repeat(300)}`, [], `a.${'b'.repeat(253)}`],
 ])('%j is saved beside %j as %s', (name, taken, file) => {
-  expect(downloadTarget('/ned', name, path => taken.some(other => path === `/ned/${other}`))).toBe(`/ned/${file}`)
+  const at = (other: string) => resolve('/ned', other)
+  expect(downloadTarget('/ned', name, path => taken.map(at).includes(path))).toBe(at(file))
 })
 
 test('pages connect to the app, the environments and the media servers, in that order', () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createFakeStorage } from '../testing/fakeStorage.ts'
+import { OWNER_ALONE } from '../testing/permissions.ts'
 import { createProtectedFiles } from './protectedFiles.ts'
 import { createSecureKeys } from './secureKeys.ts'
 
@@ -25,7 +26,7 @@ test('keys come back, a file an account, readable by their owner alone', async (
   expect(await start().load('Kari')).toBeNull()
   const [name = ''] = files()
   expect(name).toMatch(/^e2ee-[0-9a-f]{24}\.bin$/)
-  expect(statSync(join(folder, name)).mode & 0o777).toBe(0o600)
+  expect(statSync(join(folder, name)).mode & 0o777).toBe(OWNER_ALONE)
   await start().clear('kari')
   await start().clear('kari')
   expect(files()).toEqual([])

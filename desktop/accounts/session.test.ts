@@ -6,6 +6,7 @@ import { accountId } from '../../common/account.ts'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { cookiesOf, createFakeSessions } from '../testing/fakeSessions.ts'
 import { createFakeStorage } from '../testing/fakeStorage.ts'
+import { OWNER_ALONE } from '../testing/permissions.ts'
 import { createAccounts } from './accounts.ts'
 import type { Followers } from './session.ts'
 
@@ -69,7 +70,7 @@ test('a session outlives the run, encrypted and without cookies', async () => {
   await first.signIn(kari)
   expect(await first.session.save({ accounts: [kari], active: 0 })).toBe(true)
   expect(readdirSync(folder)).toEqual(['session.bin'])
-  expect(statSync(join(folder, 'session.bin')).mode & 0o777).toBe(0o600)
+  expect(statSync(join(folder, 'session.bin')).mode & 0o777).toBe(OWNER_ALONE)
   const second = start()
   expect((await second.session.load())?.accounts).toMatchObject([{ ...kari, cookie: '' }])
   expect(await second.holder(kari)).toBe('kari@fjord.no')

@@ -60,10 +60,10 @@ test('the summary names the install and not the person', () => {
       platform: 'linux',
       release: '6.1',
       arch: 'x64',
-      logPath: '/home/kari/.config/Zelto Chat/logs/zelto-chat.log',
-      home: '/home/kari',
+      logPath: join('/home/kari', 'logs', 'zelto-chat.log'),
+      home: join('/home/kari'),
     },
-    ['x at /home/kari/app/main.js', 'y kari@fjord.no'],
+    [`x at ${join('/home/kari', 'main.js')}`, 'y kari@fjord.no'],
   )
   expect(summary).toBe(`Zelto Chat 1.2.3 (utviklingsbygg)
 Bygg: ukjent
@@ -72,9 +72,9 @@ linux 6.1 x64
 Miljø: ingen
 Kontoer: 0
 Oppdateringskanal: ukjent · sist sjekket: aldri
-Logg: ~/.config/Zelto Chat/logs/zelto-chat.log
+Logg: ${join('~', 'logs', 'zelto-chat.log')}
 --- siste 2 logglinjer ---
-x at ~/app/main.js
+x at ${join('~', 'main.js')}
 y [e-post]`)
 })
 

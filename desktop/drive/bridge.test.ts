@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createDriveCaller, form, roomOf } from '../../workspace-server/testing/drive.ts'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
+import { OWNER_ALONE } from '../testing/permissions.ts'
 import { isLoopback, startDriveBridge, tokenMatches, type DriveBridge, type DriveUpstream } from './bridge.ts'
 import { route } from './bridgeRoutes.ts'
 import { bumpGeneration } from './container.ts'
@@ -60,7 +61,7 @@ test('the extension reads and changes the Drive of the active account', async ()
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({
     port: bridge.port, token: bridge.token, account: 'ingrid@solbakken.no', domain: 'account-a',
   })
-  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(statSync(file).mode & 0o777).toBe(OWNER_ALONE)
   const { spaces } = await json(call('GET', '/drive/spaces/'))
   const ids = spaces.map((space: any) => space.space_id)
   expect(new Set(ids).size).toBe(ids.length)

@@ -95,7 +95,8 @@ test('only finished files that arrive go up, each once, also over a restart', as
   await first.consider('gammel.txt')
   chmodSync(join(folder, 'gammel.txt'), 0o600)
   renameSync(join(folder, 'gammel.txt'), join(folder, 'nytt navn.txt'))
-  symlinkSync(join(profile, 'hemmelig.key'), join(folder, 'lenke.txt'))
+  // Windows lets only administrators make links.
+  if (process.platform !== 'win32') symlinkSync(join(profile, 'hemmelig.key'), join(folder, 'lenke.txt'))
   for (const name of ['.skjult', 'kladd.txt~', 'lager.PART', 'tom.txt']) put(name, name === 'tom.txt' ? '' : 'x')
   await quiet()
   expect(await filesOf('Ingrid')).toEqual(before)

@@ -27,7 +27,7 @@ test('a file that holds no preferences gives the defaults, and a full disk keeps
   expect([preferences, copiesScreenshots(preferences), showsInMenuBar(preferences, 'darwin')]).toEqual([{}, true, true])
 
   const log: string[] = []
-  const store = createPreferences('/dev/null/preferences.json', (level, text) => String(log.push(`${level} ${text}`)))
+  const store = createPreferences(join(file, 'preferences.json'), (level, text) => String(log.push(`${level} ${text}`)))
   store.save('zoom', 2)
   expect([store.current.zoom, log.length]).toEqual([2, 1])
 })
