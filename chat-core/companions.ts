@@ -31,6 +31,7 @@ import type { ChatStore } from './chat/state.ts'
 import { createWriteAs } from './chat/writing.ts'
 import { createCreditStore } from './credit/creditStore.ts'
 import { createDocumentInboxStore } from './documents/inboxStore.ts'
+import { createDocumentSaver } from './documents/saving.ts'
 import { createDriveCardStore } from './drive/cards.ts'
 import { createDriveCommentsStore } from './drive/comments.ts'
 import { createDriveStore } from './drive/driveStore.ts'
@@ -85,13 +86,16 @@ type World = {
   drawPage?: DrawPage
   /** Left out: the page reads all files itself. */
   lendFile?: LendFile
+  /** Whether what the page saves from an address of its own is on the disk. Left out: nobody can tell. */
+  hasArrived?: (address: string) => Promise<boolean>
   secure: SecureEngine
   messageActions: MessageActions
   notices: NoticeStore
 }
 
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
-export function createCompanions(chat: ChatStore, { cache, drawPage, lendFile, secure, messageActions, notices }: World) {
+export function createCompanions(chat: ChatStore, world: World) {
+  const { cache, drawPage, lendFile, hasArrived, secure, messageActions, notices } = world
   const assistant = createAssistantStore(chat, { cache })
   const assistantNavigation = createAssistantNavigation()
   const profile = createProfile()
@@ -101,6 +105,7 @@ export function createCompanions(chat: ChatStore, { cache, drawPage, lendFile, s
   const nuvraSettings = createNuvraSettingsStore(chat)
   const translations = createTranslationStore(chat)
   const preferences = createChatPreferencesStore(chat, { profile })
+  const saveDocument = createDocumentSaver({ hasArrived })
   const driveSort = createDriveSortStore()
   const drive = createDriveStore(chat, { driveSort })
   const driveUserNames = createDriveUserNames(chat)
@@ -153,7 +158,7 @@ export function createCompanions(chat: ChatStore, { cache, drawPage, lendFile, s
     driveUploads: createUploadQueue(chat, { drive, driveViews, notices, lendFile }),
     driveUserNames,
     driveViews,
-    driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection }),
+    driveWorkspace: createDriveWorkspaceStore(chat, { drive, driveViews, driveSelection, saveDocument }),
     feed: createFeedStore(chat, { cache, feedRequests, feedUnread, newsSelection }),
     feedAttachments: createFeedAttachments(chat),
     feedRequests,
@@ -179,6 +184,7 @@ export function createCompanions(chat: ChatStore, { cache, drawPage, lendFile, s
     preferences,
     profile,
     reactions: createReactions(chat),
+    saveDocument,
     savedMessages: createSavedMessages(chat, { messageActions }),
     screenRecording: createScreenRecordingStore(chat, { attachments, notices }),
     slack: createSlackStore(chat),

@@ -57,6 +57,8 @@ export type BridgeCalls = {
   'zelto:unsaved': (on: boolean) => true
   'zelto:badge': (count: number) => true
   'zelto:download': (url: string, name: string) => boolean
+  /** Answers whether what the page saves from this address of its own is on the disk. */
+  'zelto:download:page': (address: string) => boolean
   /** Answers the file's token for `LENT_FILE`; null, or a failure, where only the page can read it. */
   'zelto:file:lend': (file: File, lastModified: number) => string | null
   'zelto:file:takeBack': (token: string) => true
@@ -133,6 +135,7 @@ export const BRIDGE_MEMBERS = {
   setUnsaved: 'zelto:unsaved',
   setBadge: 'zelto:badge',
   download: 'zelto:download',
+  pageDownload: 'zelto:download:page',
   lendFile: 'zelto:file:lend',
   takeFileBack: 'zelto:file:takeBack',
   captureScreen: 'zelto:screenshot:capture',

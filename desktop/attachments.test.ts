@@ -29,6 +29,7 @@ function open(serve = (): Response => new Response('bytes')) {
         getURLChain: () => chain,
         getFilename: () => 'foreslått.pdf',
         setSavePath: (path: string) => void (item.path = path),
+        cancel: () => void item.emit('done', {}, 'cancelled'),
       })
       session.emit('will-download', {}, item)
       return { item, end: (state = 'completed') => item.emit('done', {}, state) }
@@ -48,6 +49,25 @@ test('two downloads of one name and address end in two files, each reported with
   second.end('interrupted')
   first.end()
   expect([(await results).toSorted(), did]).toEqual([[false, true], [`reveal ${downloaded('_rapport.pdf')}`]])
+})
+
+test('a page hears whether what it saved itself is on the disk, whenever it asks', async () => {
+  const { attachments, begin } = open()
+  const [first, full, slow] = [1, 2, 3].map(number => `blob:zelto://app/${number}`)
+  const asked = attachments.pageDownload(first!)
+  begin([first!]).end()
+  expect(await asked).toBe(true)
+
+  const { item } = begin([full!])
+  // With room on the disk, somebody could go on with it.
+  item.emit('updated', {}, 'interrupted')
+  expect(await attachments.pageDownload(full!)).toBe(false)
+
+  const { end } = begin([slow!])
+  const late = attachments.pageDownload(slow!)
+  await vi.advanceTimersByTimeAsync(120_000)
+  end()
+  expect(await late).toBe(true)
 })
 
 test('a download without a name takes the suggested one, and one that takes too long is no success', async () => {

@@ -11,6 +11,8 @@ const WAIT_MS = 30_000
 /** More than the largest attachment has. */
 const MOST_PICTURE_BYTES = 32 * 1024 * 1024
 
+type PickPath = (suggested: string) => string
+
 export type Attachments = ReturnType<typeof createAttachments>
 
 export function createAttachments(options: {
@@ -22,25 +24,38 @@ export function createAttachments(options: {
   const { app, clipboard, ClipboardItem, dialog, nativeImage, shell } = platform
   /** Files that don't exist yet, and whose names are taken all the same. */
   const underWay = new Set<string>()
-  /** What was asked for here and hasn't begun. Each download belongs to one request, also when two are for one address. */
+  /** What somebody waits for and hasn't begun. Each download belongs to one request, also when two are for one address. */
   const awaited = new Set<{ address: string; take: (item: DownloadItem) => void }>()
+  /** Downloads that a page began by itself. Its question about one may come later than the download. */
+  const unasked = new Map<string, Promise<string | null>>()
 
   /** Without a path, Electron would ask the person for one. */
   function receive(item: DownloadItem): void {
     const address = firstAddress(item)
     const request = [...awaited].find(other => other.address === address)
-    if (!request) return keep(item, freePath(item.getFilename()))
-    awaited.delete(request)
-    request.take(item)
+    if (request) {
+      awaited.delete(request)
+      return request.take(item)
+    }
+    const arrival = keep(item, freePath(item.getFilename()))
+    unasked.set(address, arrival)
+    // A page that has gone never asks.
+    const forget = () => unasked.get(address) === arrival && unasked.delete(address)
+    void arrival.then(() => setTimeout(forget, WAIT_MS))
   }
 
-  function keep(item: DownloadItem, path: string, end: (isWhole: boolean) => void = () => {}): void {
+  /** Answers the path once the file is whole, or null. */
+  function keep(item: DownloadItem, path: string): Promise<string | null> {
     underWay.add(path)
     item.setSavePath(path)
-    item.once('done', (_done, state) => {
-      underWay.delete(path)
-      if (state !== 'completed') log('download', `${state}: ${requestLabel('GET', firstAddress(item))}`)
-      end(state === 'completed')
+    // Nobody here takes it up again.
+    item.on('updated', (_updated, state) => state === 'interrupted' && item.cancel())
+    return new Promise(resolve => {
+      item.once('done', (_done, state) => {
+        underWay.delete(path)
+        if (state !== 'completed') log('download', `${state}: ${requestLabel('GET', firstAddress(item))}`)
+        resolve(state === 'completed' ? path : null)
+      })
     })
   }
 
@@ -48,14 +63,18 @@ export function createAttachments(options: {
   const freePath = (name: string) =>
     downloadTarget(app.getPath('downloads'), name, path => underWay.has(path) || existsSync(path))
 
-  /**
-   * Lets the window's session download `url` to where `pickPath` says. Answers the path, or null when the file hasn't
-   * arrived in time; it may still do so later.
-   */
-  function download(url: string, pickPath: (suggested: string) => string): Promise<string | null> {
+  /** Lets the window's session download `url` to where `pickPath` says. It may still arrive after its time. */
+  function download(url: string, pickPath: PickPath): Promise<string | null> {
     const session = window()?.webContents.session
     if (!session || !isDownloadUrl(url)) return Promise.resolve(null)
     const address = new URL(url).href
+    const arrival = arrivalFrom(address, pickPath)
+    session.downloadURL(address)
+    return arrival
+  }
+
+  /** Answers the path of the next download from `address`, or null when it fails or takes too long. */
+  function arrivalFrom(address: string, pickPath: PickPath, { mayLast = false } = {}): Promise<string | null> {
     return new Promise(resolve => {
       const finish = (path: string | null) => {
         clearTimeout(timer)
@@ -66,12 +85,11 @@ export function createAttachments(options: {
       const request = {
         address,
         take(item: DownloadItem) {
-          const path = pickPath(item.getFilename())
-          keep(item, path, isWhole => finish(isWhole ? path : null))
+          if (mayLast) clearTimeout(timer)
+          void keep(item, pickPath(item.getFilename())).then(finish)
         },
       }
       awaited.add(request)
-      session.downloadURL(address)
     })
   }
 
@@ -79,6 +97,13 @@ export function createAttachments(options: {
     /** Looks after all downloads of the app's pages, also those that nobody here has asked for. */
     watch(): void {
       platform.session.defaultSession.on('will-download', (_event, item) => receive(item))
+    },
+
+    /** Answers whether what a page saves from an address of its own has come into the folder for downloads. */
+    async pageDownload(address: string): Promise<boolean> {
+      const arrival = unasked.get(address) ?? arrivalFrom(address, freePath, { mayLast: true })
+      unasked.delete(address)
+      return (await arrival) !== null
     },
 
     /** Puts it into the folder for downloads. */

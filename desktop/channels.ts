@@ -131,6 +131,7 @@ export function registerChannels(
   })
 
   handle('zelto:download', (url, name) => attachments.downloadAttachment(text(url), text(name)))
+  handle('zelto:download:page', address => attachments.pageDownload(text(address)))
   handle('zelto:saveAs', (url, name) => attachments.saveAttachmentAs(text(url), text(name)))
   handle('zelto:copyImage', url => attachments.copyAttachmentImage(text(url)))
 

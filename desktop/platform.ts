@@ -78,7 +78,13 @@ export interface CookieJar {
   flushStore(): Promise<void>
 }
 
-export interface DownloadItem extends Emitter<{ done: [event: unknown, state: 'completed' | 'cancelled' | 'interrupted'] }> {
+export type DownloadEvents = {
+  done: [event: unknown, state: 'completed' | 'cancelled' | 'interrupted']
+  /** An interrupted one may be taken up again by hand, as after a full disk, and has no end until it is cancelled. */
+  updated: [event: unknown, state: 'progressing' | 'interrupted']
+}
+
+export interface DownloadItem extends Emitter<DownloadEvents> {
   getURL(): string
   /** Every address on the way, the one that was asked for first. */
   getURLChain(): string[]
@@ -86,6 +92,7 @@ export interface DownloadItem extends Emitter<{ done: [event: unknown, state: 'c
   getFilename(): string
   /** Counts only while the listener of `will-download` runs. */
   setSavePath(path: string): void
+  cancel(): void
 }
 
 export type SessionEvents = { 'will-download': [event: unknown, item: DownloadItem] }

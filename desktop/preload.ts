@@ -20,6 +20,7 @@ const outgoing: { [M in BridgeMember]?: (...args: unknown[]) => unknown[] } = {
   vaultProtect: on => [Boolean(on)],
   setUnsaved: on => [Boolean(on)],
   download: (url, name) => [text(url), text(name)],
+  pageDownload: address => [text(address)],
   captureScreen: mode => [text(mode ?? 'selection')],
   appearance: textOrNothing,
   screenshotCopyPref: on => (on === undefined ? [] : [Boolean(on)]),

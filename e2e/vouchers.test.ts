@@ -1,9 +1,11 @@
+import { readdirSync } from 'node:fs'
 import { expect } from 'vitest'
-import { people, signIn, test } from './support/app.ts'
+import { downloadsOf, people, signIn, test } from './support/app.ts'
 import { press } from './support/page.ts'
 
 test('an invoice is gone through and then approved for the books, by keyboard', async ({ openApp }) => {
-  const { page } = await openApp()
+  const app = await openApp()
+  const { page } = app
   await signIn(page, people()[0]!)
   await page.getByRole('tab', { name: 'Dokumenter' }).click()
   const search = page.getByRole('textbox', { name: 'Søk i dokumentinnboksen' })
@@ -11,9 +13,9 @@ test('an invoice is gone through and then approved for the books, by keyboard', 
   await search.press('Enter')
   await page.getByRole('button', { name: /^Mølla på Toten, 14\s375,00 NOK/ }).press('Enter')
   await page.locator('iframe[aria-label="Faktura 4417"]').waitFor()
-  const saved = page.waitForEvent('download')
   await press(page, 'Last ned')
-  expect((await saved).suggestedFilename()).toBe('faktura-4417.pdf')
+  await page.getByText('faktura-4417.pdf er lastet ned.').waitFor()
+  expect(readdirSync(downloadsOf(app))).toEqual(['faktura-4417.pdf'])
   await page.getByRole('button', { name: 'Marker som gjennomgått' }).press('Enter')
   await page.getByRole('button', { name: 'Ja, registrer' }).press('Enter')
   await page.getByText('Gjennomgangen er registrert med deg som ansvarlig.').waitFor()

@@ -85,7 +85,10 @@ function createStores(): Stores {
   })
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
-  const companions = createCompanions(chat, { cache, drawPage: drawPageAside, lendFile, secure: engine, messageActions, notices })
+  const hasArrived = getDesktopBridge()?.pageDownload
+  const companions = createCompanions(chat, {
+    cache, drawPage: drawPageAside, lendFile, hasArrived, secure: engine, messageActions, notices,
+  })
   const shell = createShellStore(chat)
   leadToFeed({ ...companions, shell })
   return {

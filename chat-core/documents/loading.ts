@@ -74,17 +74,6 @@ export async function loadDocumentBlob(
   return { url, type: blob.type, isSound, release: () => URL.revokeObjectURL(url) }
 }
 
-/** Puts what is at an object address into the folder for downloads. The engine reads it when it gets round to it. */
-export function saveDocument(url: string, name: string): void {
-  const link = document.createElement('a')
-  link.href = url
-  link.download = name || 'dokument'
-  link.rel = 'noopener'
-  document.body.append(link)
-  link.click()
-  link.remove()
-}
-
 /** Never reads past the cap, and always lets the connection go. */
 export async function readBodyWithLimit(
   response: Response,

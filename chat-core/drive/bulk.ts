@@ -5,8 +5,9 @@ import { driveErrorText } from '../api/driveErrors.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { notSavedText } from '../documents/saving.ts'
 import { claimBusy, runChange } from './changes.ts'
-import { downloadDriveFile } from './content.ts'
+import { downloadDriveFile, type SavingWorld } from './content.ts'
 import { driveFileName } from './files.ts'
 import { findDriveFile, newestRecords, patchDriveFile, unlistDriveFiles, type DriveLists } from './records.ts'
 
@@ -84,17 +85,21 @@ export async function renameDriveFolder({ chat, drive }: BulkWorld, folderId: st
 }
 
 /** Saves them one after the other, and answers how many are on the disk. */
-export async function downloadFiles(world: BulkWorld, fileIds: readonly string[]): Promise<number> {
+export async function downloadFiles(world: BulkWorld & SavingWorld, fileIds: readonly string[]): Promise<number> {
   const { chat, drive } = world
   const isCurrent = sameAccount(chat.getState)
+  const files = findAll(world, fileIds)
+  const failures: string[] = []
   let saved = 0
-  for (const file of findAll(world, fileIds)) {
+  drive.setState({ actionError: null })
+  for (const file of files) {
     try {
-      await downloadDriveFile(chat, file.file_id, file.filename)
+      await downloadDriveFile(world, file.file_id, file.filename)
       saved += 1
     } catch (error) {
       if (!isCurrent()) return saved
-      drive.setState({ actionError: driveErrorText(error, `Kunne ikke laste ned ${driveFileName(file)}.`) })
+      failures.push(driveErrorText(error, notSavedText(error, `Kunne ikke laste ned ${driveFileName(file)}.`)))
+      drive.setState({ actionError: failures.length > 1 ? summaryOf(failures, files.length) : failures[0] })
     }
   }
   return saved
@@ -121,11 +126,12 @@ async function changeFiles(
   }
   release()
   if (changed.length > 0) apply(changed)
-  const [first] = failures
-  const error = first && files.length > 1 ? `${failures.length} av ${files.length} gikk ikke: ${first}` : (first ?? null)
+  const error = failures.length > 0 && files.length > 1 ? summaryOf(failures, files.length) : (failures[0] ?? null)
   if (error) drive.setState({ actionError: error })
   return { done: changed.length, failed: failures.length, error, files: changed }
 }
+
+const summaryOf = (failures: readonly string[], count: number) => `${failures.length} av ${count} gikk ikke: ${failures[0]}`
 
 function findAll(world: BulkWorld, fileIds: readonly string[]): DriveFile[] {
   const known = newestRecords(world)

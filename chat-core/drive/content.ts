@@ -3,7 +3,8 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { getFileContent } from '../api/drive.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { loadDocumentBlob, saveDocument, type LoadedDocument, type LoadOptions } from '../documents/loading.ts'
+import { loadDocumentBlob, type LoadedDocument, type LoadOptions } from '../documents/loading.ts'
+import type { SaveDocument } from '../documents/saving.ts'
 
 type VersionOption = { versionId?: string | null }
 
@@ -28,20 +29,22 @@ export async function loadDriveDocument(
   }
 }
 
-/** The engine reads the bytes behind the address when it gets round to it. */
+/** Where nobody tells when a document has been saved, the engine reads its bytes when it gets round to it. */
 const SAVE_MS = 10_000
 
-/**
- * Hands the document to the folder for downloads. Answers when its bytes are here; rejects with the
- * failure when they don't come.
- */
+export type SavingWorld = { chat: ChatStore; saveDocument: SaveDocument }
+
+/** Answers when the document is in the folder for downloads. Rejects with the failure when it doesn't get there. */
 export async function downloadDriveFile(
-  chat: ChatStore,
+  { chat, saveDocument }: SavingWorld,
   fileId: string,
   name: string,
   { versionId }: VersionOption = {},
 ): Promise<void> {
   const { url, release } = await load(chat, fileId, { versionId, download: true })
-  setTimeout(release, SAVE_MS)
-  saveDocument(url, name)
+  try {
+    await saveDocument(url, name)
+  } finally {
+    setTimeout(release, SAVE_MS)
+  }
 }

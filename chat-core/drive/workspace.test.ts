@@ -3,6 +3,7 @@ import { updateDriveFile } from '../api/drive.ts'
 import type { DriveFile, DriveSpace } from '../api/driveRecords.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import type { SaveDocument } from '../documents/saving.ts'
 import { createDriveSelectionStore, stepSelection } from './selection.ts'
 import { openRoom } from './testing/room.ts'
 import {
@@ -13,10 +14,10 @@ import { createDriveWorkspaceStore } from './workspace.ts'
 const office = withWorkspace()
 const surface = { hasInspector: true }
 
-async function openWorkspace(email = INGRID, room?: string) {
+async function openWorkspace(email = INGRID, room?: string, saveDocument?: SaveDocument) {
   const stores = await openRoom(office, email, room)
   const driveSelection = createDriveSelectionStore()
-  const workspace = createDriveWorkspaceStore(stores.chat, { ...stores, driveSelection })
+  const workspace = createDriveWorkspaceStore(stores.chat, { ...stores, driveSelection, saveDocument })
   const ids = () => stores.drive.getState().files.map(file => file.file_id)
   const notice = () => workspace.getState().notice
   return { ...stores, driveSelection, workspace, ids, notice }
@@ -86,6 +87,27 @@ test('a document that can\'t be saved to disk says why', async () => {
   office.workspace.faults.add({ path: '/content', status: 403, times: 1 })
   await workspace.getState().runFileVerb('download', ids(), surface)
   expect([drive.getState().actionError, notice()]).toEqual(['Du har ikke tilgang til dette i Filer.', null])
+})
+
+test('only documents that are on the disk are told as downloaded', async () => {
+  const disk: string[] = []
+  let isFull = ['to']
+  const { add, drive, ids, notice, workspace } = await openWorkspace(INGRID, undefined, async (_url, name) => {
+    if (isFull.includes(name)) throw new Error('full')
+    disk.push(name)
+  })
+  for (const title of ['en', 'to', 'tre']) await add(title)
+  await drive.getState().refresh()
+  await workspace.getState().runFileVerb('download', ids(), surface)
+  expect([disk.toSorted(), notice()?.text, drive.getState().actionError])
+    .toEqual([['en', 'tre'], '2 dokumenter lastet ned', 'Kunne ikke laste ned to.'])
+  isFull = ['en', 'to']
+  await workspace.getState().runFileVerb('download', ids(), surface)
+  expect([notice()?.text, drive.getState().actionError])
+    .toEqual(['Ett dokument lastet ned', '2 av 3 gikk ikke: Kunne ikke laste ned to.'])
+  isFull = []
+  await workspace.getState().runFileVerb('download', ids().slice(0, 1), surface)
+  expect([notice()?.text, drive.getState().actionError]).toEqual(['Ett dokument lastet ned', null])
 })
 
 test('favourites of a mixed selection all become favourites', async () => {

@@ -2,6 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { DriveFile, DriveFilters, DriveFolder, DriveFolderDetail } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { createDocumentSaver, type SaveDocument } from '../documents/saving.ts'
 import { downloadFiles, moveFiles, renameDriveFolder, renameFile, restoreFiles, trashFiles } from './bulk.ts'
 import { isE2eeDriveItem } from './files.ts'
 import { buildFileLink } from './links.ts'
@@ -64,7 +65,7 @@ export type DriveWorkspaceState = {
 }
 export type DriveWorkspaceStore = StoreApi<DriveWorkspaceState>
 
-type Stores = DriveLists & { driveSelection: DriveSelectionStore }
+type Stores = DriveLists & { driveSelection: DriveSelectionStore; saveDocument?: SaveDocument }
 
 /** The list that the workspace shows: that of the room, or one across rooms. */
 export const shownList = ({ drive, driveViews }: DriveLists) =>
@@ -81,8 +82,8 @@ export function offeredVerbs(stores: DriveLists, files: readonly DriveFile[], ca
 
 /** Carries out what the person asks of the documents and folders in a list, and says what came of it. */
 export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): DriveWorkspaceStore {
-  const { drive, driveViews, driveSelection } = stores
-  const world = { chat, drive, driveViews }
+  const { drive, driveViews, driveSelection, saveDocument = createDocumentSaver() } = stores
+  const world = { chat, drive, driveViews, saveDocument }
 
   const store = createStore<DriveWorkspaceState>()((set, get) => {
     const notify = (text: string, undo?: () => void) => set({ notice: { text, undo } })

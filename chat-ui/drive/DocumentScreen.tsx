@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { DriveFile, DriveVersion } from '../../chat-core/api/driveRecords.ts'
+import { notSavedText } from '../../chat-core/documents/saving.ts'
 import { downloadDriveFile } from '../../chat-core/drive/content.ts'
 import { driveFileName, isDriveFileProcessing } from '../../chat-core/drive/files.ts'
 import { hasPermission } from '../../chat-core/drive/spaces.ts'
@@ -117,7 +118,7 @@ function Actions({ file, version, onRename }: { file: DriveFile; version?: Drive
   const busy = useDrive(state => state.busy)
   const isUploading = useDrive(state => state.upload !== null)
   const actionError = useDrive(state => state.actionError)
-  const { save, isSaving, hasFailed } = useSaving(file, version)
+  const { save, isSaving, error } = useSaving(file, version)
   const isTrashed = file.status === 'trashed'
 
   async function addVersion() {
@@ -151,23 +152,24 @@ function Actions({ file, version, onRename }: { file: DriveFile; version?: Drive
           </>
         )}
       </Row>
-      <ErrorLine text={actionError ?? (hasFailed ? 'Kunne ikke laste ned dokumentet.' : null)} />
+      <ErrorLine text={actionError ?? error} />
     </>
   )
 }
 
 /** Puts the version that is shown into the folder for downloads. */
 function useSaving(file: DriveFile, version: DriveVersion | undefined) {
-  const { chat } = useStores()
-  const [state, setState] = useState<{ of?: string | null; is: 'running' | 'failed' } | null>(null)
+  const stores = useStores()
+  const [state, setState] = useState<{ of?: string | null; error: string | null } | null>(null)
   const { file_id: fileId, current_version_id: current } = file
   async function save() {
-    setState({ of: current, is: 'running' })
+    setState({ of: current, error: null })
     const { filename } = version ?? file
-    const saved = downloadDriveFile(chat, fileId, filename, { versionId: version?.version_id ?? current })
-    setState(await saved.then(() => null, () => ({ of: current, is: 'failed' as const })))
+    const saved = downloadDriveFile(stores, fileId, filename, { versionId: version?.version_id ?? current })
+    const failed = (error: unknown) => ({ of: current, error: notSavedText(error, 'Kunne ikke laste ned dokumentet.') })
+    setState(await saved.then(() => null, failed))
   }
-  return { save, isSaving: state?.is === 'running', hasFailed: state?.is === 'failed' && state.of === current }
+  return { save, isSaving: state !== null && !state.error, error: state && state.of === current ? state.error : null }
 }
 
 function RenameDialog({ title, onClose }: { title: string; onClose: () => void }) {

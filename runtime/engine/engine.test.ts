@@ -127,6 +127,27 @@ test('carries a picked file as the place where it lies, which no page can name i
   expect(received).toEqual([new PickedFile(path), 'picked', null, path])
 })
 
+test('what a page saves goes to where the desktop process says, and ends as it ended there', async () => {
+  const ends: string[] = []
+  const names = ['en.txt', 'mappen/som/ikke/kan/lages.txt']
+  writeFileSync(join(profile, 'mappen'), 'A file has the folder\'s place')
+  platform.session.defaultSession.on('will-download', (_event, item) => {
+    item.setSavePath(join(profile, names[ends.length]!))
+    item.once('done', (_done, state) => ends.push(`${item.getFilename()} ${state}`))
+  })
+  for (const [index] of names.entries()) {
+    await page.evaluate(() => {
+      const link = document.createElement('a')
+      link.href = URL.createObjectURL(new Blob(['på disken']))
+      link.download = 'Grøt.txt'
+      link.click()
+    })
+    await vi.waitFor(() => expect(ends).toHaveLength(index + 1), 30_000)
+  }
+  expect(ends).toEqual(['Grøt.txt completed', 'Grøt.txt interrupted'])
+  expect(readFileSync(join(profile, 'en.txt'), 'utf8')).toBe('på disken')
+})
+
 test('gives frames inside a page neither the bridge nor the right to speak for it', async () => {
   await page.evaluate(() => {
     const frame = document.createElement('iframe')

@@ -27,6 +27,7 @@ import { nativeImage, type Image } from './images.ts'
 import { Menu } from './menu.ts'
 import { showMessageBox } from './messageBox.ts'
 import { createNotificationClass, type Presenter } from './notifications.ts'
+import { followPageDownloads } from './pageDownloads.ts'
 import { debuggingPortIsFree, previousEngineEnded } from './preconditions.ts'
 import { askForFolder, askWhereToSave } from './savePanel.ts'
 import { startSchemeServer, type SchemeHandler, type SchemeServer } from './schemeServer.ts'
@@ -116,6 +117,20 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       import('../network/sessions.ts'),
     ])
     theme.systemChanged(engine.prefersDark)
+    const downloads = () => app.getPath('downloads')
+    const sessions = createSessions({
+      dir: app.getPath('sessionData'),
+      secureStorage: safeStorage,
+      hosts: world.hosts,
+      downloads,
+      clearCache: () => currentWindow().webContents.clearCache(),
+      strict: world.strict,
+    })
+    followPageDownloads(engine.browser, {
+      aside: join(profile, 'Engine', 'Downloads'),
+      downloads,
+      announce: sessions.defaultSession.announce,
+    }).catch(console.error)
     return {
       engine,
       helper: loadHelper(engine.browser, join(profile, 'Engine', 'helper'), {
@@ -125,14 +140,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
       }),
       safeStorage,
       schemeServer,
-      sessions: createSessions({
-        dir: app.getPath('sessionData'),
-        secureStorage: safeStorage,
-        hosts: world.hosts,
-        downloads: () => app.getPath('downloads'),
-        clearCache: () => currentWindow().webContents.clearCache(),
-        strict: world.strict,
-      }),
+      sessions,
       systemBrowser: createSystemBrowser({
         executable,
         profile: join(profile, 'Browser'),

@@ -3,15 +3,14 @@ import { EventEmitter } from 'node:events'
 import { createWriteStream } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { DownloadItem } from '../../desktop/platform.ts'
+import type { DownloadEvents, DownloadItem } from '../../desktop/platform.ts'
 import type { SessionJar } from './cookieJar.ts'
 import { decoded, follow } from './follow.ts'
 import type { Answer, Send } from './transport.ts'
 
-type DownloadEvents = { done: [event: unknown, state: 'completed' | 'cancelled' | 'interrupted'] }
-
-class Download extends EventEmitter<DownloadEvents> implements DownloadItem {
+export class Download extends EventEmitter<DownloadEvents> implements DownloadItem {
   savePath: string | undefined
   #chain: string[]
   #name: string
@@ -26,11 +25,12 @@ class Download extends EventEmitter<DownloadEvents> implements DownloadItem {
   getURLChain = () => this.#chain
   getFilename = () => this.#name
   setSavePath = (path: string) => void (this.savePath = path)
+  /** What is interrupted here is over by itself. */
+  cancel = () => {}
 }
 
 /**
- * Fetches `url` into the file that a listener names while `announce` runs; else into `folder`. The file appears under
- * its name when it is whole.
+ * Fetches `url` into the file that a listener names while `announce` runs; else into `folder`.
  */
 export async function startDownload(
   url: string,
@@ -46,21 +46,29 @@ export async function startDownload(
   }
   const item = new Download(chain, answer ? fileName(answer, chain.at(-1)!) : '')
   announce(item)
-  const path = item.savePath ?? join(folder(), item.getFilename())
-  // A name of its own, since the file's may be as long as names can be.
-  const unfinished = join(dirname(path), `${randomUUID()}.part`)
   try {
     if (!answer || answer.status >= 400) throw new Error(`The server answered ${answer?.status ?? 'nothing'}`)
-    // A machine without a desktop has no folder for downloads yet.
-    await mkdir(dirname(path), { recursive: true })
-    await pipeline(decoded(answer), createWriteStream(unfinished))
-    await rename(unfinished, path)
+    await writeDownload(decoded(answer), item.savePath ?? join(folder(), item.getFilename()))
     item.emit('done', {}, 'completed')
   } catch (error) {
     void answer?.body.dump().catch(() => {})
-    await rm(unfinished, { force: true }).catch(() => {})
     console.error(`A download failed: ${(error as Error).message}`)
     item.emit('done', {}, 'interrupted')
+  }
+}
+
+/** The file appears under its name when it is whole. */
+export async function writeDownload(bytes: Readable, path: string): Promise<void> {
+  // A name of its own, since the file's may be as long as names can be.
+  const unfinished = join(dirname(path), `${randomUUID()}.part`)
+  try {
+    // A machine without a desktop has no folder for downloads yet.
+    await mkdir(dirname(path), { recursive: true })
+    await pipeline(bytes, createWriteStream(unfinished))
+    await rename(unfinished, path)
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => {})
+    throw error
   }
 }
 

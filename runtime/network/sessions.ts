@@ -29,6 +29,8 @@ export interface NetworkSession extends PlatformSession {
     readonly check: PermissionCheckHandler
     readonly capture: CaptureHandler
   }
+  /** Tells the desktop process of a download, which says where it goes. */
+  announce(item: DownloadItem): void
   /** The headers with which a page may ask for `url`. */
   changeHeaders(url: string, headers: Record<string, string>): Record<string, string>
 }
@@ -92,11 +94,13 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string,
     check: null as PermissionCheckHandler,
     capture: null as CaptureHandler,
   }
+  const announce = (item: DownloadItem) => void events.emit('will-download', {}, item)
   let headerRule: { begins: string[]; listener: HeaderListener } | null = null
   return Object.assign(events, {
     cookies,
     send,
     permissions,
+    announce,
     async fetch(url: string, init: RequestInit = {}) {
       const { answer, method } = await follow(send, cookies, await readInit(url, init), init.redirect)
       return toResponse(answer, method, strict)
@@ -133,7 +137,6 @@ function createSession(cookies: SessionJar, send: Send, downloads: () => string,
     setSpellCheckerLanguages() {},
     addWordToSpellCheckerDictionary: () => false,
     downloadURL(url: string) {
-      const announce = (item: DownloadItem) => void events.emit('will-download', {}, item)
       void startDownload(url, { send, jar: cookies, folder: downloads, announce })
     },
   })

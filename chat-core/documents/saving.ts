@@ -1,0 +1,44 @@
+/** Documents that the page holds, on their way to the disk. */
+import { sleep, systemClock, type Clock } from '../clock.ts'
+
+/** Puts what is at an object address into the folder for downloads. Rejects when it isn't there afterwards. */
+export type SaveDocument = (url: string, name: string) => Promise<void>
+
+class DocumentNotSaved extends Error {}
+
+/** What the person reads: `text` says what was tried. */
+export const notSavedText = (error: unknown, text: string): string =>
+  error instanceof DocumentNotSaved ? `${text} Se om disken er full, eller om mappen for nedlastinger er låst.` : text
+
+/** The engine takes ten in a second from a page, and drops further ones without a word. */
+const PAUSE_MS = 110
+
+/**
+ * `hasArrived` answers whether a document that has just left is on the disk. Left out where nobody can tell: then what has
+ * left counts as saved.
+ */
+export function createDocumentSaver(
+  { hasArrived = async () => true, clock = systemClock }: {
+    hasArrived?: (url: string) => Promise<boolean>
+    clock?: Clock
+  } = {},
+): SaveDocument {
+  let turns = Promise.resolve()
+  return async (url, name) => {
+    const turn = turns
+    turns = turn.then(() => sleep(clock, PAUSE_MS))
+    await turn
+    handOver(url, name)
+    if (!(await hasArrived(url))) throw new DocumentNotSaved()
+  }
+}
+
+function handOver(url: string, name: string): void {
+  const link = document.createElement('a')
+  link.href = url
+  link.download = name || 'dokument'
+  link.rel = 'noopener'
+  document.body.append(link)
+  link.click()
+  link.remove()
+}
