@@ -4,6 +4,7 @@ import { driveErrorText, isDeniedError, isGoneError } from '../api/driveErrors.t
 import type { DriveFile } from '../api/driveRecords.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { withProgress } from './batchUpload.ts'
+import { changeRecord } from './changeRecord.ts'
 import { runChange } from './changes.ts'
 import { closedFile, replaceFile, withoutFile, type DriveWorld, type OpenFileActions } from './state.ts'
 
@@ -29,6 +30,7 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
   async function change(
     failed: string,
     send: (client: ApiClient, file: DriveFile) => Promise<DriveFile>,
+    isDone: (file: DriveFile) => boolean,
     apply: (file: DriveFile) => void = show,
   ): Promise<boolean> {
     const { active } = get()
@@ -36,7 +38,11 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
     const isOpen = sameFile()
     return runChange({ chat, drive }, {
       failed,
-      send: client => send(client, active),
+      send: client => changeRecord(active, {
+        send: newest => send(client, newest),
+        read: () => getDriveFile(client, active.file_id),
+        isDone,
+      }),
       apply(file) {
         if (isOpen()) apply(file)
       },
@@ -81,6 +87,7 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
     async addVersion(picked) {
       if (get().busy || get().upload) return false
       const isSameAccount = sameAccount(chat.getState)
+      const before = get().active?.current_version_id
       const onProgress = (sent: number, total: number) => isSameAccount() && set(withProgress(sent, total))
       const made = await change(
         'Kunne ikke laste opp den nye versjonen.',
@@ -88,6 +95,7 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
           set({ upload: { name: picked.name, sent: 0, total: picked.size ?? 0, done: 0, count: 1 } })
           return uploadVersion(client, fileId, picked, { revision, onProgress })
         },
+        file => file.current_version_id !== before && file.filename === picked.name && file.byte_size === picked.size,
         file => {
           show(file)
           set({ versions: [], loadingVersions: false })
@@ -101,14 +109,18 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
     async rename(given) {
       const title = given.trim()
       if (!title || title === get().active?.title) return false
-      return change('Kunne ikke endre navnet.', (client, { file_id: fileId, revision }) =>
-        updateDriveFile(client, fileId, { revision, title }))
+      return change(
+        'Kunne ikke endre navnet.',
+        (client, { file_id: fileId, revision }) => updateDriveFile(client, fileId, { revision, title }),
+        file => file.title === title,
+      )
     },
 
     setTrashedState: trashed =>
       change(
         trashed ? 'Kunne ikke legge dokumentet i papirkurven.' : 'Kunne ikke gjenopprette dokumentet.',
         (client, { file_id: fileId, revision }) => (trashed ? trashFile : restoreFile)(client, fileId, revision),
+        file => (file.status === 'trashed') === trashed,
         file => {
           show(file)
           // It has left the list that lies behind the document.

@@ -2,6 +2,7 @@ import { listAllSpaces, postSpace } from '../api/drive.ts'
 import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api/driveErrors.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import type { DriveSpace } from '../api/driveRecords.ts'
+import { createSendOnce, newIn } from '../sendOnce.ts'
 import { keepSame } from '../values.ts'
 import { createLoads, sameAccount } from '../chat/accountChange.ts'
 import { runChange } from './changes.ts'
@@ -12,6 +13,7 @@ import { closedFile, emptyList, type DriveWorld, type SpaceActions } from './sta
 export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing): SpaceActions {
   const { getState: get, setState: set } = drive
   const loads = createLoads(() => sameAccount(chat.getState))
+  const makeOnce = createSendOnce<Parameters<SpaceActions['createSpace']>[0], readonly string[], DriveSpace>()
 
   function select(spaceId: string | null): void {
     listing.drop()
@@ -64,9 +66,18 @@ export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing
 
     async createSpace(body) {
       let made: DriveSpace | null = null
+      const listed = get().spaces.map(space => space.space_id)
       await runChange({ chat, drive }, {
         failed: 'Kunne ikke opprette rommet.',
-        send: client => postSpace(client, body),
+        send: client => makeOnce({
+          work: body,
+          note: async () => listed,
+          send: () => postSpace(client, body),
+          async find({ before }) {
+            const made = newIn(await listAllSpaces(client), before, space => space.space_id)
+            return made.find(({ name, kind }) => name === body.name && kind === body.kind)
+          },
+        }),
         apply(space) {
           made = space
           loads.outdate()

@@ -4,7 +4,7 @@ import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { systemClock } from '../clock.ts'
-import { moveFiles, renameFile, restoreFiles, trashFiles } from './bulk.ts'
+import { moveFiles, renameDriveFolder, renameFile, restoreFiles, trashFiles } from './bulk.ts'
 import { createDriveCommentsStore } from './comments.ts'
 import { createDriveGrantsStore } from './grants.ts'
 import { watchSpaceChanges } from './spaceChanges.ts'
@@ -48,6 +48,61 @@ test('documents move and get new names; what changes nothing asks nothing', asyn
   const [folder] = room.drive.getState().folders
   expect(await moveFiles(room, [file.file_id], folder!.folder_id)).toMatchObject({ done: 1 })
   expect([room.titles(), sent()]).toEqual([[], 2])
+})
+
+type Room = Awaited<ReturnType<typeof openRoom>>
+
+const titles = (room: Room) => room.titles()
+const openOf = ({ drive }: Room) => drive.getState().active!
+const folderOf = ({ drive }: Room) => drive.getState().folders[0]!
+const newVersion = { name: 'ny.txt', type: 'text/plain', size: 2, blob: new Blob(['ny']) }
+
+/** What is done to the document `a`, which is open, and to the folder beside it; and what shows then. */
+const changes: [string, (room: Room) => Promise<unknown>, (room: Room) => unknown, unknown][] = [
+  ['documents in the trash', room => trashFiles(room, room.drive.getState().files.map(file => file.file_id)), titles, []],
+  ['a moved document', room => moveFiles(room, [openOf(room).file_id], folderOf(room).folder_id), titles, []],
+  ['a new name', room => renameFile(room, openOf(room).file_id, 'b'), titles, ['b']],
+  ['a new name of the open one', room => room.drive.getState().rename('b'), room => openOf(room).title, 'b'],
+  ['a new version', room => room.drive.getState().addVersion(newVersion), room => openOf(room).version_no, 2],
+  ['a new name of a folder', room => renameDriveFolder(room, folderOf(room).folder_id, 'Ny'), room => folderOf(room).name, 'Ny'],
+  ['a folder in the trash', room => room.driveViews.getState().trashFolder(folderOf(room)), folderOf, undefined],
+  ['a new folder', room => room.drive.getState().createFolder('Ny'), room => folderOf(room).name, 'Ny'],
+  ['a new room', room => room.drive.getState().createSpace({ name: 'Nytt', kind: 'group' }), room => room.drive.getState().spaces[0]!.name, 'Nytt'],
+]
+
+test.each(changes.flatMap(([what, ...rest]) => [[what, 'at once', ...rest], [what, 'when it is tried again', ...rest]] as const))(
+  '%s whose answer got lost is found %s, and nobody else is blamed',
+  async (_, moment, change, shown, expected) => {
+    const room = await openRoom(INGRID)
+    const { createFolder, openFile, refresh } = room.drive.getState()
+    await createFolder('Mappe')
+    const { file_id: id } = await room.add('a')
+    await refresh()
+    await openFile(id)
+    const { faults } = office.workspace
+    for (const method of ['POST', 'PATCH']) faults.add({ path: '/drive/', method, cut: true, times: 1 })
+    if (moment !== 'at once') {
+      faults.add({ path: '/drive/', method: 'GET', status: 503 })
+      await change(room)
+      expect(room.drive.getState().actionError).toContain('Fikk ikke svar fra Zelto. Prøv igjen.')
+      faults.clear()
+    }
+    expect(await change(room)).toBeTruthy()
+    expect([shown(room), room.drive.getState().actionError]).toEqual([expected, null])
+  },
+)
+
+test('what a colleague changed after an answer got lost is not changed over', async () => {
+  const room = await openRoom(INGRID)
+  const { file_id: id } = await room.add('a')
+  await room.drive.getState().refresh()
+  office.workspace.faults.add({ path: `/drive/files/${id}`, method: 'PATCH', status: 503, times: 1 })
+  office.workspace.faults.add({ path: `/drive/files/${id}`, method: 'GET', status: 503, times: 1 })
+  expect(await renameFile(room, id, 'b')).toBe(false)
+  const { revision } = await getDriveFile(room.client, id)
+  await updateDriveFile(room.client, id, { revision, title: 'Fra en kollega' })
+  expect(await renameFile(room, id, 'b')).toBe(false)
+  expect(room.drive.getState().actionError).toBe(CONFLICT)
 })
 
 test('comments come once each, whatever is written in between, and leave the document as it was', async () => {
