@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
-import { press } from './support/page.ts'
+import { composer, press, search } from './support/page.ts'
 
 test('a secret is kept, shown and shared, and the disk never learns it', async ({ openApp }) => {
   const app = await openApp()
@@ -20,9 +20,21 @@ test('a secret is kept, shown and shared, and the disk never learns it', async (
   const secret = 'FORSTE-linje-7Qx\nANDRE-linje-7Qx '
   await press(page, 'Ny oppføring')
   await page.getByRole('textbox', { name: 'Navn', exact: true }).fill('Ovnen')
-  await page.getByRole('textbox', { name: 'Verdi', exact: true }).fill(secret)
+  const value = page.getByRole('textbox', { name: 'Verdi', exact: true })
+  await value.fill(secret.slice(0, 9))
+  // What opens behind the dialog gets none of it.
+  const behind = composer(page)
+  await page.keyboard.press('Alt+ArrowDown')
+  await behind.waitFor()
+  await page.keyboard.insertText(secret.slice(9, 20))
+  await page.keyboard.press('Control+k')
+  await page.getByRole('tab', { name: 'Alle', exact: true, includeHidden: true }).waitFor()
+  await page.keyboard.insertText(secret.slice(20))
+  expect([await value.inputValue(), await behind.inputValue()]).toEqual([secret, ''])
   await press(page, 'Vis verdien')
   await press(page, 'Legg til')
+  await expect.poll(() => search(page).evaluate(field => field === document.activeElement)).toBe(true)
+  await page.getByRole('tab', { name: 'Team-hvelv' }).click()
   await press(page, 'Ovnen')
   await press(page, 'Vis hemmeligheten')
   const shown = page.getByRole('textbox', { name: 'Den viste verdien' })

@@ -52,6 +52,18 @@ test('the assistant proposes answers, tidies a text and translates it', async ({
   await unwanted.letGo()
   await page.waitForTimeout(1000)
   expect(await text()).toBe('')
+
+  // Nor does an answer end up in the dialog that somebody has opened by then.
+  const late = await holdBack(page, /\/backend\/api\/assistant/)
+  await composer(page).fill('takk for i dag')
+  await button('Til engelsk').click()
+  await page.keyboard.press('Control+n')
+  await press(page, /^Ny gruppe/)
+  const field = page.getByRole('dialog').getByRole('textbox').first()
+  await field.fill('Onsdag')
+  await late.letGo()
+  await expect.poll(text).toBe('[en] takk for i dag')
+  expect(await field.inputValue()).toBe('Onsdag')
 })
 
 test('everything that was shared in a conversation is in one list', async ({ openApp }) => {

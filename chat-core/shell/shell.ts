@@ -191,6 +191,9 @@ export function isFolderOpen({ tab, companyFilter, filter }: ShellState, { kind,
   return filter === 'portal' ? kind === 'portal' : kind !== 'portal' && companyFilter === slug
 }
 
+/** Whether a dialog lies over the frame in which somebody may be writing. What opens behind it gets no focus and no keys. */
+export const isFrameCovered = ({ overlays }: ShellState) => withoutMenus(overlays).length > 0
+
 const without = (overlays: readonly OpenOverlay[], kind: Overlay['kind']) => overlays.filter(one => one.kind !== kind)
 
 /** Nobody writes in these, so they go when the person is led elsewhere. */

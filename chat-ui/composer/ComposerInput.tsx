@@ -5,7 +5,7 @@ import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
 import { EmojiButton } from '../emoji/EmojiButton.tsx'
-import { classes, IconButton, isFocusHeld } from '../kit/index.ts'
+import { classes, IconButton, isFocusHeld, takeFocus } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { UploadTray } from '../uploads/UploadTray.tsx'
 import styles from './ComposerInput.module.css'
@@ -220,7 +220,7 @@ export function keepFocus(event: MouseEvent) {
 
 function focusAtEnd(field: HTMLTextAreaElement) {
   if (field === document.activeElement) return
-  field.focus({ preventScroll: true })
+  takeFocus(field)
   field.setSelectionRange(field.value.length, field.value.length)
   field.scrollTop = field.scrollHeight
 }

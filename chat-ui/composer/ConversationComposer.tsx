@@ -43,6 +43,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const prompts = useStore(composer, state => state.prompts)
   const replacement = useStore(composer, state => state.replacement)
   const input = useRef<ComposerHandle>(null)
+  const foot = useRef<HTMLElement>(null)
 
   const text = editing ? editText : draft
   const canPost = row !== undefined && row.can_post !== false
@@ -52,8 +53,8 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const canCapture = takesFiles && !editing
   const canAskNuvra = canPost && !editing && !mayBeSecure(row)
 
-  useFileDropAndPaste(ref, takesFiles)
-  useThreadShortcuts()
+  useFileDropAndPaste(ref, foot, takesFiles)
+  useThreadShortcuts(foot)
   useKeys({ Escape: cancel }, { active: editing !== null || answered !== null })
   useDesktopCommand(name => {
     if (name === 'screenshot-copied') screenshots?.noteCopied()
@@ -82,7 +83,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   }
 
   return (
-    <footer className={styles.foot}>
+    <footer ref={foot} className={styles.foot}>
       <div className={styles.help} onMouseDown={keepFocus}>
         {!editing && <QuickActions conversation={ref} actions={row?.appearance?.quick_actions} />}
         {canAskNuvra && (

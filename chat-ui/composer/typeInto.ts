@@ -3,5 +3,8 @@ export function typeInto(field: HTMLTextAreaElement, text: string, start: number
   field.focus()
   field.setSelectionRange(start, end)
   // The one way that keeps the field's undo history. It is deprecated, and nothing else has taken its place.
-  document.execCommand('insertText', false, text)
+  if (field === document.activeElement) return void document.execCommand('insertText', false, text)
+  // It writes where the focus is, and what lies over the field keeps that.
+  field.setRangeText(text, start, end, 'end')
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
 }

@@ -1,14 +1,23 @@
-import { useEffect } from 'react'
+import { useEffect, type RefObject } from 'react'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { filesFromTransfer } from '../../chat-core/attachments/transfer.ts'
+import { canTakeFocus } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 
-/** Files that are dropped on the window or pasted anywhere in it wait in the tray of the open conversation. */
-export function useFileDropAndPaste(ref: ConversationRef, active: boolean): void {
+/**
+ * Files that are dropped on the window or pasted anywhere in it wait in the tray of the open conversation, whose `foot`
+ * that is.
+ */
+export function useFileDropAndPaste(ref: ConversationRef, foot: RefObject<HTMLElement | null>, active: boolean): void {
   const { attachments, composer } = useStores()
   useEffect(() => {
     if (!active) return
     const { setDragging } = composer.getState()
+    /** A dialog or meeting over the conversation, and Nuvra beside it, have nothing to do with its files. */
+    const isOverChat = ({ target }: Event) =>
+      foot.current !== null
+      && canTakeFocus(foot.current)
+      && !(target instanceof Element && target.closest('[aria-modal], [role=dialog]'))
 
     function stage(event: Event, transfer: DataTransfer | null) {
       const files = filesFromTransfer(transfer)
@@ -48,13 +57,10 @@ export function useFileDropAndPaste(ref: ConversationRef, active: boolean): void
       window.removeEventListener('blur', stopDragging)
       stopDragging()
     }
-  }, [attachments, composer, ref, active])
+  }, [attachments, composer, ref, foot, active])
 }
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true
-
-/** A dialog over the conversation has nothing to do with its files. */
-const isOverChat = (event: Event) => !(event.target instanceof Element && event.target.closest('[aria-modal]'))
 
 /** Spreadsheets and word processors add a picture of the text that was copied. */
 const isFormattedText = (data: DataTransfer | null) =>

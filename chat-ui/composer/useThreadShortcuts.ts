@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, type RefObject } from 'react'
 import { canEditMessage } from '../../chat-core/chat/messageActions.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { formatMessagesForCopy } from '../../chat-core/text/copying.ts'
@@ -6,8 +6,11 @@ import { useHost, type Host } from '../host.tsx'
 import { shortcutFromEvent, type ShortcutId } from '../shell/shortcuts.ts'
 import { useStores, type Stores } from '../stores.tsx'
 
-/** Acts on the shortcuts that belong to the open conversation. Escape goes through `useKeys`, as everywhere. */
-export function useThreadShortcuts(): void {
+/**
+ * Acts on the shortcuts that belong to the open conversation, whose `foot` that is. Escape goes through `useKeys`, as
+ * everywhere.
+ */
+export function useThreadShortcuts(foot: RefObject<HTMLElement | null>): void {
   const stores = useStores()
   const host = useHost()
   useEffect(() => {
@@ -16,11 +19,13 @@ export function useThreadShortcuts(): void {
       // What is typed in a dialog over the conversation is the dialog's.
       if (event.target instanceof Element && event.target.closest('[aria-modal]')) return
       const shortcut = shortcutFromEvent(event)
+      // Other empty fields aren't the composer: a card's, and that of Nuvra beside the conversation.
+      if (shortcut?.id === 'edit-last' && !foot.current?.contains(event.target as Node)) return
       if (shortcut?.owner === 'thread' && act(shortcut.id, stores, host)) event.preventDefault()
     }
     document.addEventListener('keydown', listen, true)
     return () => document.removeEventListener('keydown', listen, true)
-  }, [stores, host])
+  }, [stores, host, foot])
 }
 
 /** Answers whether there was anything to do. */

@@ -1,7 +1,7 @@
 import { useEffect, type RefObject } from 'react'
 import { isPortalConversation } from '../../chat-core/chat/handling.ts'
 import type { RowFilter } from '../../chat-core/shell/shell.ts'
-import { SearchField, TabStrip, Text, type Tab } from '../kit/index.ts'
+import { SearchField, TabStrip, takeFocus, Text, type Tab } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { MobileTopBar } from '../shell/TopBar.tsx'
 import { useChat, useShell, useStores } from '../stores.tsx'
@@ -62,9 +62,10 @@ function useSearchFocus(field: RefObject<HTMLInputElement | null>): void {
     if (token === 0 || !shell.getState().searchOpen) return
     // After the conversation that comes back together with the list, whose own field takes the focus.
     queueMicrotask(() => {
-      field.current?.focus()
+      if (!field.current) return
+      takeFocus(field.current)
       // What was searched for before is typed over.
-      field.current?.select()
+      field.current.select()
     })
   }, [shell, token, field])
 }

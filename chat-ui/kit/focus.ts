@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
-import { controlOfNextRow, focusable, placeLeft, placesOf } from './controls.ts'
+import { canTakeFocus, controlOfNextRow, focusable, placeLeft, placesOf } from './controls.ts'
 
 /** For each open layer, where the focus may go after it, the best place first. */
 const waysBack = new WeakMap<Element, readonly Element[]>()
@@ -31,12 +31,30 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
       // Once the layer is out of the page; whoever took the focus meanwhile keeps it.
       queueMicrotask(() => {
         const lost = document.activeElement === document.body && !element.isConnected
+        const asked = takeTurn()
         const left = placeLeft(places)
         const nextRow = !before[0]?.isConnected && left && controlOfNextRow(left)
-        const place = nextRow || before.find(one => one.isConnected)
+        const place = asked || nextRow || before.find(one => one.isConnected)
         if (lost && place instanceof HTMLElement) place.focus({ preventScroll: true })
       })
   }, [before, places, content])
+}
+
+/** What opened behind a dialog, and would have taken the focus. */
+let inTurn: HTMLElement | null = null
+
+/** Puts the focus into what has just opened. Behind a dialog in which somebody may be writing, it comes when that goes. */
+export function takeFocus(element: HTMLElement): void {
+  if (element.closest('[inert]')) inTurn = element
+  else element.focus({ preventScroll: true })
+}
+
+function takeTurn(): HTMLElement | null {
+  const next = inTurn
+  // Another dialog may lie below.
+  if (!next || (next.isConnected && next.closest('[inert]'))) return null
+  inTurn = null
+  return canTakeFocus(next) ? next : null
 }
 
 /**
