@@ -1,5 +1,6 @@
 /** What reading Slack costs while nothing new comes. */
 import { createWire, signIn } from '../chat-core/chat/testing/client.ts'
+import { createNoticeStore } from '../chat-core/notices/notices.ts'
 import { createSlackStore } from '../chat-core/slack/slackStore.ts'
 import { createWorkspace } from '../workspace-server/workspace.ts'
 import type { Measurement } from './measurement.ts'
@@ -12,7 +13,7 @@ export default async function measureSlack(): Promise<Measurement[]> {
   const wire = createWire(workspace, email)
   const chat = await signIn(workspace, email, { fetch: wire.fetch })
   try {
-    const slack = createSlackStore(chat)
+    const slack = createSlackStore(chat, { notices: createNoticeStore() })
     const { open, refreshList, refreshStatus, tick } = slack.getState()
     await refreshStatus()
     await refreshList()

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { ENVIRONMENTS } from '../common/settings.ts'
-import { people, signIn, test } from './support/app.ts'
-import { conversations, write } from './support/page.ts'
+import { fault, people, signIn, test } from './support/app.ts'
+import { conversations, holdBack, write } from './support/page.ts'
 
 test('an alert means the customer of its own conversation, and what is decided there shows everywhere', async ({ openApp }) => {
   const [ingrid] = people()
@@ -25,6 +25,20 @@ test('an alert means the customer of its own conversation, and what is decided t
   await alert.getByRole('button', { name: 'Sperr kreditten' }).click()
   await alert.getByText('✓ Kreditten er sperret').waitFor()
   await alert.getByRole('button', { name: 'Åpne kreditten' }).waitFor()
+  // Whoever has left the card is told by the customer's name, and whoever looks at it reads it there.
+  const refuse = () => fault({ path: '/credit-limit', status: 403, body: { detail: 'Grensen er låst.' }, times: 1 })
+  const told = page.getByText('Sundet Bilverksted, ny kredittgrense: Grensen er låst.')
+  await refuse()
+  const request = await holdBack(page, /\/credit-limit/)
+  await alert.getByRole('button', { name: 'Lagre ny grense' }).click()
+  await page.getByRole('tab', { name: 'Kalender' }).click()
+  await request.letGo()
+  await told.click()
+  await page.getByRole('tab').first().click()
+  await refuse()
+  await alert.getByRole('button', { name: 'Lagre ny grense' }).click()
+  await alert.getByText('Grensen er låst.').waitFor()
+  expect(await told.count()).toBe(0)
   // What else was begun is still there.
   await alert.getByRole('button', { name: 'Lagre ny grense' }).click()
   await alert.getByRole('button', { name: /^Endre kredittgrense · 250.000 kr$/ }).waitFor()

@@ -118,5 +118,5 @@ test('a stored rule shows, whatever becomes of the reading after it, and one tha
   await late
   expect(admin.getState()).toMatchObject({ saving: false, rulesError: null })
   expect(admin.getState().rules).toBe(rules)
-  expect(notices.getState().notices[0]!.text).toBe('Sidetilgangen til Marte Lien ble ikke lagret. Kunne ikke lagre.')
+  expect(notices.getState().notices[0]!.text).toBe('Sidetilgangen til Marte Lien: Kunne ikke lagre.')
 })

@@ -62,6 +62,9 @@ export type AdminState = AdminFields & {
 
 export type AdminStore = StoreApi<AdminState>
 
+/** Where a person's pages are opened and closed. */
+export const accessPlace = (company: string, email: string) => `page-access ${company} ${email}`
+
 const noRules = { rules: null, loadingRules: false, rulesError: null, saving: false }
 const nothing: Omit<AdminFields, 'window'> = {
   section: 'presence', summary: null, loading: false, error: null,
@@ -119,9 +122,9 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
         } catch (failure) {
           const text = adminErrorText(failure, 'Kunne ikke lagre.')
           if (isShown()) set({ rulesError: text })
-          else if (since === account) {
-            const about = `Sidetilgangen til ${displayNameFromEmail(email)} ble ikke lagret.`
-            notices.getState().show({ key: 'page-access', text: `${about} ${text}`, tone: 'error', retrying: false })
+          if (since === account) {
+            const about = `Sidetilgangen til ${displayNameFromEmail(email)}`
+            notices.getState().tell({ place: accessPlace(company, email), about, text, tone: 'error' })
           }
         }
         // Also after a failure: the answer alone may have got lost.

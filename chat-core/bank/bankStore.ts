@@ -105,10 +105,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
       const state = get()
       const isOpen = state.paymentId === paymentId && state.company === company
       if (!isOpen) {
-        const text = `${nameOf(payment)}: ${notice.text}`
-        const key = `payment ${company}:${paymentId}`
-        // What went wrong stays until it was read.
-        notices.getState().show({ key, text, tone: notice.tone, retrying: false }, notice.tone === 'error' ? 0 : 10_000)
+        notices.getState().tell({ place: `payment ${company}:${paymentId}`, about: nameOf(payment), ...notice })
         const isInTheWay = state.paymentId !== null || (state.company || chat.getState().company) !== company
         if (isInTheWay || notice.tone === 'error') return
       }

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { CalendarEvent } from '../api/calendar.ts'
 import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
-import { calendarEventsInView, createCalendarStore, openCalendarEvent } from './calendarStore.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import { CALENDAR_PLACE, calendarEventsInView, createCalendarStore, openCalendarEvent } from './calendarStore.ts'
 import { calendarEventKey, calendarEventsByDay, calendarEventsOnDay, eventMinuteOfDay } from './events.ts'
 import { calendarTitleFor, eventTimeText } from './texts.ts'
 import { calendarFetchWindow, calendarMonthEnd, calendarStep, calendarToday, type CalendarView } from './windows.ts'
@@ -54,8 +55,9 @@ async function openCalendar() {
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })
   await eventually(() => expect(chat.getState().companies.length).toBeGreaterThan(0))
   await chat.getState().selectCompany('solbakken')
-  const store = createCalendarStore(chat)
-  return { chat, store, calendar: store.getState, wire }
+  const notices = createNoticeStore()
+  const store = createCalendarStore(chat, { notices })
+  return { chat, notices, store, calendar: store.getState, wire }
 }
 const fault = (path: string, more: object) => office.workspace.faults.add({ path, times: 1, ...more })
 
@@ -95,6 +97,26 @@ test('an answered event stays open when the calendar can not be fetched after it
   await eventually(() => expect(calendar().error).toBe('Kunne ikke hente kalenderen. Prøv igjen.'))
   const mine = openCalendarEvent(calendar())?.attendees?.find(({ email }) => email === INGRID)
   expect(mine?.partstat).toBe('tentative')
+})
+
+test('an answer that comes late names its event', async () => {
+  const { calendar, chat, notices } = await openCalendar()
+  await calendar().refresh()
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  const name = calendarEventsInView(calendar())!.find(({ uid }) => uid === 'messe')!.summary
+  const answerAndLeave = async (leave: () => unknown) => {
+    calendar().open('messe')
+    fault('/svar', { status: 500, delay: 20 })
+    const answering = calendar().answer('messe', 'declined')
+    await leave()
+    await answering
+  }
+  const leave = notices.getState().watch(CALENDAR_PLACE)
+  await answerAndLeave(() => calendar().open('besok'))
+  expect([calendar().notice?.text, told()]).toEqual([`${name}: Kunne ikke svare. Prøv igjen.`, []])
+  leave()
+  await answerAndLeave(() => chat.getState().selectCompany('fjordfrakt'))
+  expect([calendar().notice, told()]).toEqual([null, [`${name}: Kunne ikke svare. Prøv igjen.`]])
 })
 
 test('one odd event hides none of the others', async () => {

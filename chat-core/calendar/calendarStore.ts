@@ -4,8 +4,9 @@ import {
   updateCalendarEvent, type CalendarAnswer, type CalendarEvent, type CalendarEventInput,
 } from '../api/calendar.ts'
 import { ZeltoHttpError } from '../api/client.ts'
-import { onCompanyChange, sameCompany } from '../chat/accountChange.ts'
+import { onCompanyChange, sameAccount, sameCompany } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import { isRecord } from '../values.ts'
 import { myAttendeeEntry, sortEvents } from './events.ts'
 import { calendarFetchWindow, calendarStep, calendarToday, calendarWindowKey, type CalendarView } from './windows.ts'
@@ -63,8 +64,11 @@ const nothing: CalendarFields = {
   loading: false, refreshing: false, error: null, openUid: null, openStart: null, answering: null, notice: null,
 }
 
+/** Where the calendar says what became of an answer. */
+export const CALENDAR_PLACE = 'calendar'
+
 /** The calendar of the company that is chosen in the chat. */
-export function createCalendarStore(chat: ChatStore): CalendarStore {
+export function createCalendarStore(chat: ChatStore, { notices }: { notices: NoticeStore }): CalendarStore {
   let refreshes = 0
   const client = () => chat.getState().client
 
@@ -129,7 +133,12 @@ export function createCalendarStore(chat: ChatStore): CalendarStore {
       const { company } = get()
       if (!company || !uid) return
       const isCurrent = sameCompany(chat.getState)
+      const isSameAccount = sameAccount(chat.getState)
       const { me } = client()
+      const title = calendarEventsInView(get())?.find(event => event.uid === uid)?.summary || 'Uten tittel'
+      /** Above another event it would seem to mean that one. */
+      const named = ({ text, tone }: CalendarNotice): CalendarNotice =>
+        ({ text: get().openUid === uid ? text : `${title}: ${text}`, tone })
       const done = () => ({ answering: get().answering === uid ? null : get().answering })
       set({ answering: uid, notice: null })
       try {
@@ -137,9 +146,11 @@ export function createCalendarStore(chat: ChatStore): CalendarStore {
         if (!isCurrent()) return
         set({ ...done(), ...emptied(get(), event => (event.uid === uid ? withAnswer(event, me, partstat) : event)) })
         void get().refresh({ quiet: true })
-        set({ notice: { text: answerNotices[partstat], tone: 'info' } })
+        set({ notice: named({ text: answerNotices[partstat], tone: 'info' }) })
       } catch (error) {
-        if (isCurrent()) set({ ...done(), notice: failure(error, 'Kunne ikke svare. Prøv igjen.') })
+        const notice = failure(error, 'Kunne ikke svare. Prøv igjen.')
+        if (isCurrent()) set({ ...done(), notice: named(notice) })
+        if (isSameAccount()) notices.getState().tell({ place: CALENDAR_PLACE, about: title, ...notice })
       }
     },
 

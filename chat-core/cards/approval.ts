@@ -47,6 +47,13 @@ export function approvalContext(approval: CsApproval | null | undefined): Approv
   }
 }
 
+/** What is being decided, and for whom. */
+export function approvalTitle(approval: CsApproval): string {
+  const { customer, ticketId } = approvalContext(approval)
+  const title = ticketId ? `Forsendelsessak ${ticketId}` : approval.title || 'Godkjenning'
+  return customer ? `${title} — ${customer}` : title
+}
+
 const shipmentStatusLabels: Readonly<Record<string, string>> = {
   delivered: 'Levert',
   pickup: 'Klar for henting',

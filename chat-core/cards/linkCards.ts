@@ -7,9 +7,10 @@ import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import { findRow } from '../chat/rows.ts'
 import type { ChatState, ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import { mayBeSecure } from '../secure/conversations.ts'
 import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
-import { approvalContext, approvalErrorText, isDecided, type RejectReason } from './approval.ts'
+import { approvalContext, approvalErrorText, approvalTitle, isDecided, type RejectReason } from './approval.ts'
 import { fetchOrderLinkStatus, type OrderLinkStatus } from './orderStatus.ts'
 
 export type ApprovalCard = {
@@ -52,6 +53,9 @@ export type LinkCardsState = Cards & {
 }
 export type LinkCardsStore = StoreApi<LinkCardsState>
 
+/** Where an approval says what became of a decision. */
+export const approvalPlace = (company: string, id: string) => `approval ${cardKey(company, id)}`
+
 /** The name of a card among those of its kind. */
 export const cardKey = (company: string, id: string) => `${company}:${id}`
 
@@ -66,7 +70,7 @@ export const editedReply = ({ account, replies }: LinkCardsState, company: strin
  */
 export function createLinkCards(
   chat: ChatStore,
-  { cache = createChatCache(null) }: { cache?: Pick<ChatCache, 'chatCacheFor' | 'onDropped'> } = {},
+  { cache = createChatCache(null), notices }: { cache?: Pick<ChatCache, 'chatCacheFor' | 'onDropped'>; notices: NoticeStore },
 ): LinkCardsStore {
   const store = createStore<LinkCardsState>()((set, get) => {
     /** Counts the loads of each card: only the latest may answer. */
@@ -179,7 +183,13 @@ export function createLinkCards(
           : { actionError: error })
         // Also after a failure: somebody else may have decided, or the answer alone was lost.
         await loadApproval(company, id)
-        if (isCurrent()) change('approvals', key, { isSending: false })
+        if (!isCurrent()) return
+        change('approvals', key, { isSending: false })
+        const now = get().approvals[key]?.approval
+        const isMine = now && isDecided(now) && now.decided_by === client.me
+        if (error === null || isMine) return
+        const about = approvalTitle(card.approval)
+        notices.getState().tell({ place: approvalPlace(company, id), about, text: error, tone: 'error' })
       },
 
       async loadOrderStatus(url) {

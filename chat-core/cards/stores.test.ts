@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { ZeltoHttpError } from '../api/client.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache, halfWrittenKey } from '../storage/chatCache.ts'
 import { sanitizeCard } from './card.ts'
 import { createLinkCards, editedReply } from './linkCards.ts'
@@ -13,6 +14,10 @@ const TARIQ = 'tariq.hussain@fjordfrakt.example'
 const SOFIE = 'sofie.brekke@fjordfrakt.example'
 const PARCEL = ['fjordfrakt', 'pakke-48210'] as const
 
+const notices = createNoticeStore()
+const told = () => notices.getState().notices.map(({ text }) => text)
+beforeEach(() => notices.getState().clear())
+
 async function openCafe() {
   const wire = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })
@@ -23,7 +28,7 @@ async function openCafe() {
   const [accept, reject] = card.blocks.flatMap(block => (block.type === 'actions' ? block.items : []))
     .filter((action): action is PostAction => action.kind === 'post')
   const keyOf = (action: PostAction) => runKey(messageScope(ref, message.message_seq), action)
-  return { chat, ref, wire, actions: createPostActions(chat), accept: accept!, reject: reject!, keyOf }
+  return { chat, ref, wire, actions: createPostActions(chat, { notices }), accept: accept!, reject: reject!, keyOf }
 }
 
 test('a button calls once, however often it is pressed, and its conversation forgets it', async () => {
@@ -70,9 +75,36 @@ test('a call goes on while its conversation is closed', async () => {
   expect(actions.getState().runs[keyOf(accept)]).toMatchObject({ phase: 'done' })
 })
 
+test('whoever has left a card reads what failed there, and about whom', async () => {
+  const { chat, actions, accept, keyOf } = await openCafe()
+  const key = keyOf(accept)
+  const fail = (path: string) => office.workspace.faults.add({ path, method: 'POST', status: 403, body: {}, times: 1 })
+  const leave = notices.getState().watch(key)
+  fail('/decide')
+  await actions.getState().submit(key, accept, { about: 'Kafé Måken' })
+  expect([actions.getState().runs[key]?.phase, told()]).toEqual(['failed', []])
+  leave()
+  fail('/decide')
+  const submitting = actions.getState().submit(key, accept, { about: 'Kafé Måken' })
+  chat.getState().closeConversation()
+  await submitting
+  expect(told()).toEqual([`Kafé Måken, «${accept.title}»: Du har ikke tilgang til å gjøre dette.`])
+
+  // One that was sent, though its answer was lost, is no failure.
+  const { decide, loadApproval } = createLinkCards(chat, { notices }).getState()
+  await loadApproval(...PARCEL)
+  fail('/approve')
+  await decide(...PARCEL, { kind: 'approve' })
+  expect(told().slice(1)).toEqual([expect.stringMatching(/^Forsendelsessak 48210 — .+: Gikk ikke/)])
+  notices.getState().clear()
+  office.workspace.faults.add({ path: '/approve', cut: true, times: 1 })
+  await decide(...PARCEL, { kind: 'approve' })
+  expect(told()).toEqual([])
+})
+
 test('a reply that may not be sent stays as it was written', async () => {
   const chat = await office.signIn(SOFIE)
-  const cards = createLinkCards(chat)
+  const cards = createLinkCards(chat, { notices })
   const card = () => cards.getState().approvals[PARCEL.join(':')]!
   const reply = () => editedReply(cards.getState(), ...PARCEL)
   const { decide, editReply, loadApproval } = cards.getState()
@@ -106,7 +138,7 @@ test('a reply that somebody is changing is there after a restart, for them alone
   async function start() {
     const cache = createChatCache(database)
     const chat = await office.signIn(INGRID, { cache, fetch: wire.fetch })
-    const cards = createLinkCards(chat, { cache })
+    const cards = createLinkCards(chat, { cache, notices })
     const reply = (id: string) => editedReply(cards.getState(), 'fjordfrakt', id)
     const kept = async () => JSON.stringify(await cache.chatCacheFor(sessionOf(INGRID))!.get(halfWrittenKey('replies')))
     return { cards, chat, kept, reply }
@@ -143,7 +175,7 @@ test('a reply that somebody is changing is there after a restart, for them alone
 
 test('whoever decides second is told so, and what is known stays when the network fails', async () => {
   const [ingrid, tariq] = await Promise.all([INGRID, TARIQ].map(email => office.signIn(email)))
-  const [slow, fast] = [createLinkCards(ingrid!), createLinkCards(tariq!)]
+  const [slow, fast] = [createLinkCards(ingrid!, { notices }), createLinkCards(tariq!, { notices })]
   await Promise.all([slow, fast].map(cards => cards.getState().loadApproval(...PARCEL)))
   await fast!.getState().decide(...PARCEL, { kind: 'approve' })
   slow!.getState().editReply(...PARCEL, 'Hei! Vi kommer i dag.')
@@ -166,7 +198,7 @@ test('whoever decides second is told so, and what is known stays when the networ
 
 test('a payment and an order are shown, or why not', async () => {
   const chat = await office.signIn('hanne.dahl@solbakken.example')
-  const cards = createLinkCards(chat)
+  const cards = createLinkCards(chat, { notices })
   const { loadOrderStatus, loadPayment } = cards.getState()
   const base = chat.getState().session!.baseUrl
   await Promise.all([

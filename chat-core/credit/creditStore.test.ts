@@ -4,7 +4,8 @@ import { createPostActions } from '../cards/postActions.ts'
 import type { ChatWorld } from '../chat/chatStore.ts'
 import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
-import { createCreditStore, FRESH_MS } from './creditStore.ts'
+import { createNoticeStore } from '../notices/notices.ts'
+import { createCreditStore, FRESH_MS, stepPlace } from './creditStore.ts'
 import { creditSwitch, isCreditDenied } from './customers.ts'
 
 const office = withWorkspace()
@@ -17,8 +18,9 @@ const DAY = 86_400_000
 async function open(email = INGRID, world: ChatWorld = {}) {
   const chat = await office.signIn(email, world)
   const time = { now: Date.now() }
-  const credit = createCreditStore(chat, { now: () => time.now })
-  return { chat, time, credit, ...credit.getState(), shown: () => credit.getState().customers[KEY]! }
+  const notices = createNoticeStore()
+  const credit = createCreditStore(chat, { notices, now: () => time.now })
+  return { chat, notices, time, credit, ...credit.getState(), shown: () => credit.getState().customers[KEY]! }
 }
 
 test('cards about one customer read once a minute, and never show another company\'s', async () => {
@@ -54,6 +56,20 @@ test('a limit is read as it was meant, and a wrong one is never sent', async () 
   const untouched = { kind: 'limit', amount: '250000', isUntouched: true, reason: 'Avtalt' } as const
   expect(await act('s', ...CAFE, untouched)).toBe(true)
   expect(shown().customer!.credit_limit).toBe(90_000.5)
+})
+
+test('a limit that isn\'t saved is told by the customer\'s name to whoever has left the card', async () => {
+  const { act, credit, loadCustomer, notices } = await open()
+  await loadCustomer(...CAFE)
+  const limit = { kind: 'limit', amount: '10', reason: 'Avtalt' } as const
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  office.workspace.faults.add({ path: '/credit-limit', status: 403, body: {} })
+  const leave = notices.getState().watch(stepPlace('a'))
+  await act('a', ...CAFE, limit)
+  expect([credit.getState().steps.a?.error, told()]).toEqual([expect.stringContaining('ikke tilgang'), []])
+  leave()
+  await act('a', ...CAFE, limit)
+  expect(told()).toEqual(['Kafé Måken, ny kredittgrense: Du har ikke tilgang til å endre kredittgrensen.'])
 })
 
 test('a warning whose answer is lost is shown as sent, and settled on the morning after its deadline', async () => {
@@ -93,9 +109,9 @@ test('a warning whose answer is lost is shown as sent, and settled on the mornin
 })
 
 test('a block whose answer is lost shows as what it came to', async () => {
-  const { chat, loadCustomer, switched, shown } = await open()
+  const { chat, loadCustomer, notices, switched, shown } = await open()
   await loadCustomer(...CAFE)
-  const actions = createPostActions(chat)
+  const actions = createPostActions(chat, { notices })
   const block = creditSwitch(shown().customer!, creditCustomerPath(CAFE[1]))
   office.workspace.faults.add({ path: '/block', cut: true, times: 1 })
   let looked: Promise<void> | undefined

@@ -81,6 +81,9 @@ export type DocumentInboxState = InboxFields & {
 }
 export type DocumentInboxStore = StoreApi<DocumentInboxState>
 
+/** Where a document says what became of an action. */
+export const documentPlace = (id: string) => `document:${id}`
+
 type World = { notices: NoticeStore; clock?: Clock }
 
 /** The documents that came to one company. Which one, the screen says; the chat may be in another. */
@@ -211,10 +214,8 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
         const isAsked = sameAccount(chat.getState)
         const isOpen = () => get().company === company && get().openId === openId
         const tell = (notice: InboxNotice) => {
-          if (isOpen()) return set({ notice })
-          // Its place is gone, and it says nothing about what is open now.
-          const text = `${documentTitle(document)}: ${notice.text}`
-          notices.getState().show({ key: `document:${document.document_id}`, text, tone: notice.tone, retrying: false }, 10_000)
+          if (isOpen()) set({ notice })
+          notices.getState().tell({ place: documentPlace(document.document_id), about: documentTitle(document), ...notice })
         }
         /** Whoever has begun a new one by then keeps that. */
         const giveNoteBack = () => {

@@ -6,6 +6,7 @@ import type { Company, Session } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createProfile } from '../profile/profile.ts'
 import { createShellStore } from '../shell/shell.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -13,7 +14,7 @@ import { altText, extensionBadge } from './attachments.ts'
 import { threadFeedComments } from './comments.ts'
 import { createFeedStore } from './feedStore.ts'
 import { isFeedPostLink, parseFeedPostLink } from './links.ts'
-import { feedListRows, mergeFeedPosts } from './posts.ts'
+import { feedListRows, mergeFeedPosts, newsPlaces } from './posts.ts'
 import { createFeedOpenRequestStore, leadToFeed } from './requests.ts'
 import {
   createCompanyNewsSelectionStore, normalizeNewsSelection, readNewsSelection, visibleNewsCompanies,
@@ -40,8 +41,9 @@ function storesOf(chat: ChatStore) {
   const feedRequests = createFeedOpenRequestStore(chat)
   const feedUnread = createFeedUnreadStore(chat)
   const newsSelection = createCompanyNewsSelectionStore(chat, { profile: createProfile() })
-  const store = createFeedStore(chat, { cache: createChatCache(null), feedRequests, feedUnread, newsSelection })
-  return { feed: store.getState, feedRequests, feedUnread, newsSelection }
+  const notices = createNoticeStore()
+  const store = createFeedStore(chat, { cache: createChatCache(null), feedRequests, feedUnread, newsSelection, notices })
+  return { feed: store.getState, notices, feedRequests, feedUnread, newsSelection }
 }
 
 async function openFeed({ isShown = true } = {}) {
@@ -352,6 +354,36 @@ test('a post that its author has changed on another device is edited as it is by
   feed().writeComment('Kringle')
   await feed().sendComment()
   expect(feed().posts[0]!.body).toBe('Kringle')
+})
+
+test('whoever has gone on reads what they said, and didn\'t reach anybody', async () => {
+  const id = post('solbakken', 1)
+  const { feed, notices } = await openFeed()
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  const place = { company: 'solbakken', postId: id }
+  feed().openPost(place)
+  feed().writeComment('Takk!')
+  fault('/comments', { method: 'POST', status: 500 })
+  const leave = notices.getState().watch(newsPlaces.post(place))
+  await feed().sendComment()
+  expect(told()).toEqual([])
+  leave()
+  feed().closePost()
+  feed().openPost(place)
+  fault('/comments', { method: 'POST', status: 500 })
+  fault('/ack', { status: 500 })
+  const saying = [feed().sendComment(), feed().acknowledge(feed().posts[0]!)]
+  feed().closePost()
+  await Promise.all(saying)
+  feed().startPost()
+  feed().changePost({ text: 'Kake!' })
+  fault('/api/company-feed/posts', { method: 'POST', status: 400, body: { error: 'Veggen er stengt.' } })
+  await feed().publish()
+  expect(told().toSorted()).toEqual([
+    'Innlegget fra Jonas Berg: Kunne ikke bekrefte. Prøv igjen.',
+    'Innlegget fra Jonas Berg: Kunne ikke sende kommentaren. Prøv igjen.',
+    'Nytt innlegg: Veggen er stengt.',
+  ])
 })
 
 test('a reaction that is given while the list loads stands, and one runs at a time', async () => {

@@ -14,7 +14,7 @@ const nothing: Omit<FeedFields, 'account' | 'writing'> = {
   posts: [], loading: false, error: null, isIncomplete: false, cursors: null, tags: [], vocabulary: [], busy: false, thread: null,
 }
 
-type World = Pick<FeedCore, 'feedRequests' | 'feedUnread' | 'newsSelection'> & { cache: Pick<ChatCache, 'chatCacheFor'> }
+type World = Pick<FeedCore, 'feedRequests' | 'feedUnread' | 'newsSelection' | 'notices'> & { cache: Pick<ChatCache, 'chatCacheFor'> }
 
 /** The news of all followed companies as one list, the open post, and what the person writes. */
 export function createFeedStore(chat: ChatStore, { cache, ...world }: World): FeedStore {

@@ -5,14 +5,14 @@ import {
 import { sameAccount } from '../chat/accountChange.ts'
 import { fetchAllFeedTags, fetchFeedPosts, markFeedWallsSeen, type FeedCursors } from './companies.ts'
 import type { FeedPostLink } from './links.ts'
-import { feedPostKey, findPost, keepOwnChanges, mergeFeedPosts, replaceFeedPost } from './posts.ts'
+import { feedPostKey, findPost, keepOwnChanges, mergeFeedPosts, newsPlaces, postName, replaceFeedPost } from './posts.ts'
 import { followedCompanies } from './selection.ts'
 import type { FeedCore, FeedListActions } from './state.ts'
 
 const failedText = 'Kunne ikke hente Zuriruruz. Prøv igjen.'
 
 export function createFeedList(core: FeedCore): FeedListActions {
-  const { chat, feedRequests, feedUnread, get, newsSelection, set } = core
+  const { chat, feedRequests, feedUnread, get, newsSelection, notices, set } = core
   /** The newest load is the one that counts. */
   let loads = 0
   let lastCursors: FeedCursors | undefined
@@ -101,7 +101,9 @@ export function createFeedList(core: FeedCore): FeedListActions {
       const { company_slug, post_id } = post
       set({ busy: false, posts: replaceFeedPost(get().posts, { ...changeOf(answer), company_slug, post_id }) })
     } catch {
-      if (isCurrent()) set({ busy: false, error: failed })
+      if (!isCurrent()) return
+      set({ busy: false, error: failed })
+      notices.getState().tell({ place: newsPlaces.list, about: postName(post), text: failed, tone: 'error' })
     }
   }
 

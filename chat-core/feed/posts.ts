@@ -10,6 +10,13 @@ export const placeOf = ({ company_slug: company, post_id: postId }: FeedPost): P
 export const placeKey = ({ company, postId }: PostPlace) => `${company}/${postId}`
 export const feedPostKey = (post: FeedPost) => placeKey(placeOf(post))
 
+/** Where the list, an open post and the composer say what went wrong there. */
+export const newsPlaces = { list: 'news', composer: 'news new', post: (place: PostPlace) => `news ${placeKey(place)}` }
+
+/** For a person who has gone on. */
+export const postName = (post: FeedPost | undefined) =>
+  ['Innlegget', post?.author_name || post?.author_email].filter(Boolean).join(' fra ')
+
 export const findPost = (posts: readonly FeedPost[], place: PostPlace) =>
   posts.find(post => post.post_id === place.postId && post.company_slug === place.company)
 

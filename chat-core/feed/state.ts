@@ -2,6 +2,7 @@ import type { StoreApi } from 'zustand/vanilla'
 import type { FeedComment, FeedPost, FeedPostInput, FeedTag } from '../api/feed.ts'
 import type { PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import type { LostTry } from '../sendOnce.ts'
 import type { FeedCursors } from './companies.ts'
 import type { PostPlace } from './posts.ts'
@@ -132,4 +133,5 @@ export type FeedCore = {
   feedRequests: FeedOpenRequestStore
   feedUnread: FeedUnreadStore
   newsSelection: CompanyNewsSelectionStore
+  notices: NoticeStore
 }

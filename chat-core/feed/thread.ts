@@ -7,7 +7,8 @@ import { sameAccount } from '../chat/accountChange.ts'
 import { newIn, sendOnce } from '../sendOnce.ts'
 import { changedFields } from '../values.ts'
 import {
-  feedPostKey, findPost, isWrittenBy, keepOwnChanges, mergeFeedPosts, placeKey, replaceFeedPost, type PostPlace,
+  feedPostKey, findPost, isWrittenBy, keepOwnChanges, mergeFeedPosts, newsPlaces, placeKey, postName, replaceFeedPost,
+  type PostPlace,
 } from './posts.ts'
 import type {
   CommentDraft, Edited, FeedCore, FeedState, FeedThread, FeedThreadActions, LostComment, Writing,
@@ -26,7 +27,7 @@ export const commentDraft = ({ account, thread, writing }: FeedState): CommentDr
 export const openFeedPost = ({ posts, thread }: FeedState): FeedPost | undefined =>
   thread ? findPost(posts, thread) : undefined
 
-export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadActions {
+export function createFeedThread({ chat, get, notices, set }: FeedCore): FeedThreadActions {
   let reads = 0
 
   const isOpen = (place: PostPlace) => {
@@ -71,6 +72,14 @@ export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadAction
   const changeOpenDraft = (change: Partial<CommentDraft>) => {
     const { account, thread } = get()
     if (thread) changeDraft(account, thread, change)
+  }
+
+  const tellFailure = (place: PostPlace, text: string) =>
+    notices.getState().tell({ place: newsPlaces.post(place), about: postName(findPost(get().posts, place)), text, tone: 'error' })
+
+  function failed(place: PostPlace, text: string): void {
+    if (isOpen(place)) changeThread({ error: text })
+    tellFailure(place, text)
   }
 
   /** Answers what to do with the answer, as long as its post is still open. */
@@ -160,7 +169,10 @@ export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadAction
       if (!place || draft.sending || !(draft.edit?.text ?? draft.text).trim()) return
       const { client } = chat.getState()
       const isSameAccount = sameAccount(chat.getState)
-      const end = (change: Partial<CommentDraft>) => changeDraft(account, place, { sending: false, ...change })
+      const end = (change: Partial<CommentDraft>) => {
+        changeDraft(account, place, { sending: false, ...change })
+        if (change.error && isSameAccount()) tellFailure(place, change.error)
+      }
       changeDraft(account, place, { sending: true, error: null })
       changeThread({ error: null })
       if (draft.edit) {
@@ -195,7 +207,7 @@ export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadAction
         if (isOpen(place)) set({ thread: null })
         set({ posts: get().posts.filter(one => one !== post) })
       } catch {
-        if (isSameAccount() && isOpen(place)) changeThread({ error: 'Kunne ikke slette innlegget. Prøv igjen.' })
+        if (isSameAccount()) failed(place, 'Kunne ikke slette innlegget. Prøv igjen.')
       }
     },
 
@@ -212,7 +224,7 @@ export function createFeedThread({ chat, get, set }: FeedCore): FeedThreadAction
         if (edit?.comment?.comment_id === commentId) changeOpenDraft({ edit: null })
         if (replyTo?.comment_id === commentId) changeOpenDraft({ replyTo: null })
       } catch {
-        if (isCurrent()) changeThread({ error: 'Kunne ikke slette kommentaren. Prøv igjen.' })
+        if (isSameAccount()) failed(place, 'Kunne ikke slette kommentaren. Prøv igjen.')
       }
     },
   }

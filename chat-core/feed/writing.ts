@@ -5,7 +5,7 @@ import { sameAccount } from '../chat/accountChange.ts'
 import { newIn, sendOnce } from '../sendOnce.ts'
 import { cutText } from '../text/cutting.ts'
 import { readVocabulary } from './list.ts'
-import { isWrittenBy, mergeFeedPosts, placeOf } from './posts.ts'
+import { isWrittenBy, mergeFeedPosts, newsPlaces, placeOf } from './posts.ts'
 import { followedCompanies } from './selection.ts'
 import type { FeedCore, FeedState, FeedWritingActions, LostPost, PostDraft } from './state.ts'
 import { withTypedTag } from './tags.ts'
@@ -29,7 +29,7 @@ export const canPublish = (draft: PostDraft) =>
   !draft.publishing && draft.company !== '' && (draft.text.trim() !== '' || draft.files.length > 0) && !pollHint(draft)
 
 export function createFeedWriting(core: FeedCore): FeedWritingActions {
-  const { chat, get, newsSelection, set } = core
+  const { chat, get, newsSelection, notices, set } = core
   let files = 0
 
   /** Also for an account that isn't open any more. */
@@ -97,12 +97,14 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
       const isCurrent = sameAccount(chat.getState)
       const whole = { ...draft, tags: withTypedTag(draft.tags, draft.typedTag), typedTag: '' }
       changeDraft(account, { tags: whole.tags, typedTag: '', publishing: true, error: null })
-      const outcome = await send(whole, mine => changeDraft(account, { lost: mine }))
-      if (outcome.state === 'failed') {
-        return changeDraft(account, { publishing: false, error: serverTextOf(outcome.error), lost: outcome.lost })
+      const failed = (error: string, lost: LostPost | null) => {
+        changeDraft(account, { publishing: false, error, lost })
+        if (isCurrent()) notices.getState().tell({ place: newsPlaces.composer, about: 'Nytt innlegg', text: error, tone: 'error' })
       }
+      const outcome = await send(whole, mine => changeDraft(account, { lost: mine }))
+      if (outcome.state === 'failed') return failed(serverTextOf(outcome.error), outcome.lost)
       const { item: post, state } = outcome
-      if (state === 'earlier') changeDraft(account, { publishing: false, error: EARLIER_ARRIVED, lost: null })
+      if (state === 'earlier') failed(EARLIER_ARRIVED, null)
       else setDraft(account, null)
       if (!isCurrent()) return
       set({ posts: mergeFeedPosts(get().posts, [post]) })

@@ -31,6 +31,23 @@ test('one notice a key, the newest last, each for its time', () => {
   expect(shown()).toEqual([])
 })
 
+test('an outcome is told where nobody sees it, by name, and a failure until it was read', () => {
+  const store = createNoticeStore()
+  const { tell, watch } = store.getState()
+  const shown = () => store.getState().notices.map(({ text }) => text)
+  const outcome = (tone: 'error' | 'info') => ({ place: tone, about: 'Sak 1', text: tone, tone })
+  const leave = [watch('error'), watch('error')]
+  leave[0]!()
+  tell(outcome('error'))
+  expect(shown()).toEqual([])
+  leave[1]!()
+  tell(outcome('error'))
+  tell(outcome('info'))
+  expect(shown()).toEqual(['Sak 1: error', 'Sak 1: info'])
+  vi.advanceTimersByTime(60_000)
+  expect(shown()).toEqual(['Sak 1: error'])
+})
+
 describe('an action that fails', () => {
   const texts = { failed: 'Gikk ikke', retrying: 'Prøver igjen …' }
   const failure = (status: number) => new ZeltoHttpError(status, 'x')

@@ -15,18 +15,37 @@ export type Notice = {
   at: number
 }
 
+/** What came of something that a person started and went away from. */
+export type Outcome = {
+  /** Where it was started, such as one card or one document. */
+  place: string
+  /** Names whom or what it is about, for somebody who is busy with something else by now. */
+  about: string
+  text: string
+  tone: 'error' | 'info'
+}
+
 export type NoticeState = {
   /** Newest last. */
   notices: Notice[]
   /** A time to live of 0 keeps the notice until it is replaced or dismissed. */
   show(notice: Omit<Notice, 'at'>, ttlMs?: number): void
+  /** Tells an outcome, unless its place is on the screen and says it there. What went wrong stays until it was read. */
+  tell(outcome: Outcome): void
+  /** This place is on the screen, and says what comes of what is started there. Answers how to leave it. */
+  watch(place: string): () => void
   dismiss(key: string): void
   clear(): void
 }
 export type NoticeStore = StoreApi<NoticeState>
 
+/** So long a notice stays that says more than a word. */
+const READING_MS = 10_000
+
 export function createNoticeStore(clock: Clock = systemClock): NoticeStore {
   const timers = new Map<string, unknown>()
+  /** An entry for each time that a place is on the screen. */
+  const watched = new Set<{ place: string }>()
   const stopTimer = (key: string) => {
     clock.clearTimeout(timers.get(key))
     timers.delete(key)
@@ -38,6 +57,15 @@ export function createNoticeStore(clock: Clock = systemClock): NoticeStore {
       stopTimer(key)
       set(state => ({ notices: [...without(state.notices, key), { ...notice, at: clock.now() }] }))
       if (!notice.retrying && ttlMs > 0) timers.set(key, clock.setTimeout(() => get().dismiss(key), ttlMs))
+    },
+    tell({ place, about, text, tone }) {
+      if ([...watched].some(one => one.place === place)) return
+      get().show({ key: place, text: `${about}: ${text}`, tone, retrying: false }, tone === 'error' ? 0 : READING_MS)
+    },
+    watch(place) {
+      const mine = { place }
+      watched.add(mine)
+      return () => void watched.delete(mine)
     },
     dismiss(key) {
       stopTimer(key)

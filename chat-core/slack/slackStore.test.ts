@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { postInSlack } from '../../workspace-server/areas/slack/slack.ts'
 import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createSlackStore } from './slackStore.ts'
 
 const office = withWorkspace()
@@ -10,10 +11,11 @@ async function openSlack(email = INGRID) {
   const wire = createWire(office.workspace, email)
   const chat = await office.signIn(email, { fetch: wire.fetch })
   const time = { now: Date.now() }
-  const slack = createSlackStore(chat, { now: () => time.now })
+  const notices = createNoticeStore()
+  const slack = createSlackStore(chat, { notices, now: () => time.now })
   await slack.getState().refreshStatus()
   await slack.getState().refreshList()
-  return { chat, slack, time, wire, ...slack.getState() }
+  return { chat, notices, slack, time, wire, ...slack.getState() }
 }
 
 test('a tick asks for the status alone until something is new, and what it loads comes quietly', async () => {
@@ -71,7 +73,7 @@ test('what was opened last is what shows, and a way back drops the rest', async 
 })
 
 test('somebody connects in a browser, and takes the access back', async () => {
-  const { authorizationUrl, disconnect, refreshList, refreshStatus, slack } = await openSlack(JONAS)
+  const { authorizationUrl, disconnect, notices, refreshList, refreshStatus, slack } = await openSlack(JONAS)
   expect(slack.getState()).toMatchObject({ status: { connected: false }, listError: 'Ingen Slack-konto er koblet til.' })
   const url = (await authorizationUrl())!
   const visit = (method: string) => office.workspace.fetch(new Request(url, { method }))
@@ -86,6 +88,7 @@ test('somebody connects in a browser, and takes the access back', async () => {
   office.workspace.faults.add({ path: '/slack/disconnect', status: 500, times: 1 })
   await disconnect()
   expect(slack.getState().conversations).toHaveLength(7)
+  expect(notices.getState().notices).toMatchObject([{ text: 'Slack: Kontoen er fortsatt koblet til. Prøv igjen.' }])
   await disconnect()
   expect(slack.getState()).toMatchObject({ status: { connected: false }, conversations: [] })
 })

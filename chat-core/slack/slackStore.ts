@@ -5,6 +5,7 @@ import {
 } from '../api/slack.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import { isRecord, keepRows, keepSame } from '../values.ts'
 import { slackErrorText, slackRetryAfter } from './texts.ts'
 
@@ -46,8 +47,14 @@ export const slackTickInterval = 15_000
 /** Where the server doesn't tell of changes, an open conversation is loaded so often. */
 const BLIND_RELOAD_MS = 90_000
 
+/** Where the accounts show that are still connected. */
+export const SLACK_PLACE = 'slack'
+
 /** What colleagues write in Slack, to be read here. Nothing of it is kept. */
-export function createSlackStore(chat: ChatStore, { now = () => Date.now() }: { now?: () => number } = {}): SlackStore {
+export function createSlackStore(
+  chat: ChatStore,
+  { notices, now = () => Date.now() }: { notices: NoticeStore; now?: () => number },
+): SlackStore {
   const store = createStore<SlackState>()((set, get) => {
     /** Only the latest load of each kind counts. */
     let listLoad = 0
@@ -140,7 +147,9 @@ export function createSlackStore(chat: ChatStore, { now = () => Date.now() }: { 
         try {
           await disconnectSlack(chat.getState().client, teamId)
         } catch {
-          // The list that still stands there says it.
+          // The list that still stands there says it to whoever looks.
+          const text = 'Kontoen er fortsatt koblet til. Prøv igjen.'
+          if (isCurrent()) notices.getState().tell({ place: SLACK_PLACE, about: 'Slack', text, tone: 'error' })
           return
         }
         if (!isCurrent()) return

@@ -59,6 +59,9 @@ export type VoucherState = VoucherFields & {
 }
 export type VoucherStore = StoreApi<VoucherState>
 
+/** Where a voucher says what became of its approval. */
+export const voucherPlace = (company: string, doc: string) => `voucher:${company}:${doc}`
+
 type World = { notices: NoticeStore; clock?: Clock }
 
 /** What waits for the books of one company. Which one, the screen says; the chat may be in another. */
@@ -188,14 +191,12 @@ export function createVoucherStore(chat: ChatStore, { notices, clock = systemClo
       const isShown = get().company === company
       set({ approving: false, ...(isShown && shown && { card: withApproval(company, shown) }) })
       if (isShown && get().openDoc === card.doc) set({ notice })
-      else {
-        // The text belongs to this voucher alone, and another one is open now.
-        const text = `Bilag ${card.doc}${card.supplier?.name ? `, ${card.supplier.name}` : ''}: ${notice.text}`
-        const tone = notice.tone === 'error' ? 'error' : 'info'
-        // What went wrong stays until it was read.
-        const ttlMs = tone === 'error' ? 0 : 10_000
-        notices.getState().show({ key: `voucher:${company}:${card.doc}`, text, tone, retrying: false }, ttlMs)
-      }
+      notices.getState().tell({
+        place: voucherPlace(company, card.doc),
+        about: `Bilag ${card.doc}${card.supplier?.name ? `, ${card.supplier.name}` : ''}`,
+        text: notice.text,
+        tone: notice.tone === 'error' ? 'error' : 'info',
+      })
       if (isShown) void get().refresh({ quiet: true })
     },
   }))

@@ -3,6 +3,7 @@ import { automationErrorText } from '../api/aiWatch.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createAiWatchStore, secondsUntilSend } from './aiWatchStore.ts'
 
 const office = withWorkspace()
@@ -20,11 +21,13 @@ async function openWatch(company = 'fjordfrakt') {
     },
     clearTimeout: (timer: unknown) => void timers.delete(timer as object),
   }
-  const store = createAiWatchStore(chat, { clock })
+  const notices = createNoticeStore()
+  const store = createAiWatchStore(chat, { clock, notices })
   const state = store.getState
   const leave = state().show(company)
   await eventually(() => expect(state().events && (state().automation || state().automationError)).toBeTruthy())
-  return { chat, leave, state, timers, wire }
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  return { chat, leave, state, timers, told, wire }
 }
 const policy = () =>
   JSON.parse(office.workspace.core.db.get<{ policy: string }>(`SELECT * FROM ai_policies WHERE company = 'fjordfrakt'`)!.policy)
@@ -70,6 +73,21 @@ test('an answer that has left can\'t be stopped, and the person reads so', async
   expect(state().controlError).toContain('kan ikke stoppes')
   await state().showDraft(next.id)
   expect(state().draft?.shown?.available).toBe(false)
+})
+
+test('whoever has left reads that an answer still goes out, and that the pilot flies on', async () => {
+  const { leave, state, told } = await openWatch()
+  const next = state().automation!.entries.find(({ ticket_id }) => ticket_id === '48231')!
+  office.workspace.faults.add({ path: '/api/commands', delay: 20, status: 500 })
+  const changes = [state().control({ entry_id: next.id }), state().pause()]
+  leave()
+  state().show('fjordfrakt')
+  await Promise.all(changes)
+  expect(told().toSorted()).toEqual([
+    expect.stringMatching(/^Pause av piloten: Endringen kunne ikke bekreftes/),
+    expect.stringMatching(/^Stopp svar i sak 48231: Endringen kunne ikke bekreftes/),
+  ])
+  expect(state()).toMatchObject({ changeError: null, controlError: null })
 })
 
 test('it asks while somebody looks, at once when they come back, and keeps what says the same', async () => {

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { createWire, INGRID, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import type { Session } from '../api/types.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createTicketsStore } from './ticketsStore.ts'
 
 vi.stubGlobal('DOMParser', new Window().DOMParser)
@@ -15,7 +16,9 @@ async function openTickets() {
   const wire = createWire(office.workspace, MARTE)
   const chat = await office.signIn(MARTE, { fetch: wire.fetch })
   const forget: ((session: Session) => void)[] = []
+  const notices = createNoticeStore()
   const store = createTicketsStore(chat, {
+    notices,
     cache: { chatCacheFor: () => null, onDropped: listener => void forget.push(listener) },
     clock: { now: Date.now, setTimeout: run => setTimeout(run, 20), clearTimeout: timer => clearTimeout(timer as number) },
   })
@@ -35,7 +38,8 @@ async function openTickets() {
   /** How often the customer got a text. */
   const sent = (body: string) =>
     office.workspace.core.db.all('SELECT 1 FROM ticket_events WHERE event LIKE ?', `%${body}%`).length
-  return { arrive, chat, forget, open, sent, state, wire }
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  return { arrive, chat, forget, open, sent, state, told, wire }
 }
 
 test('an answer is off the field while it is under way, and the ticket shows it once it has arrived', async () => {
@@ -111,6 +115,22 @@ test.each([403, 404])('when the server answers %s to the question after it, the 
   office.workspace.faults.add({ path: '/api/commands/', status, times: 1 })
   await arrive('Svaret ligger fortsatt i sendekøen.')
   expect(state().reply).toMatchObject({ text: 'Hei', draft: { body: 'Hei' }, commandId: null })
+})
+
+test('whoever has left a ticket reads that its answer never reached the customer', async () => {
+  const { open, state, told } = await openTickets()
+  const leave = await open()
+  // The queue takes it, and HubSpot doesn't.
+  const sending = state().send('#feil')
+  leave()
+  await sending
+  const leaveOther = await open('70002')
+  office.workspace.core.clock.advance(5000)
+  await eventually(() => expect(told()).toEqual([`Sak ${CAKE}: Svaret ble ikke sendt. HubSpot tok ikke imot teksten.`]))
+  expect(state().reply.text).toBe('')
+  leaveOther()
+  await open()
+  expect(state().reply).toMatchObject({ text: '#feil', commandId: null })
 })
 
 test('an answer goes on while the person is elsewhere, and what they began to write waits', async () => {

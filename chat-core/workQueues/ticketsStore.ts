@@ -10,6 +10,7 @@ import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import { newUuid } from '../uuid.ts'
 import { keepSame } from '../values.ts'
@@ -29,7 +30,7 @@ const nothing: TicketsFields = { history: null, context: null, loading: false, e
 
 export type TicketsState = TicketsFields & {
   /** Answers how to leave the ticket. What was written or is under way waits for the next time. */
-  open(company: string, id: string): () => void
+  open(company: string, id: string, title?: string): () => void
   load(): Promise<void>
   write(text: string): void
   send(text: string): Promise<void>
@@ -44,14 +45,16 @@ const POLL_MS = 3000
 const MOST_WAITS = 60
 const NO_CONTEXT = 'Kunne ikke avklare om saken kan besvares herfra. Oppdater for å prøve igjen.'
 
-type Ticket = { key: string; company: string; id: string; isCurrent: () => boolean }
-type World = { cache: Pick<ChatCache, 'chatCacheFor' | 'onDropped'>; clock?: Clock }
+type Ticket = { key: string; company: string; id: string; title: string; isCurrent: () => boolean }
+type World = { cache: Pick<ChatCache, 'chatCacheFor' | 'onDropped'>; notices: NoticeStore; clock?: Clock }
 
 /** The open ticket, and the answers to all of them: a customer must get each one once, wherever the person goes. */
-export function createTicketsStore(chat: ChatStore, { cache, clock = systemClock }: World): TicketsStore {
+export function createTicketsStore(chat: ChatStore, { cache, notices, clock = systemClock }: World): TicketsStore {
   /** By account, company and ticket. */
   const replies = new Map<string, Reply>()
   let ticket: Ticket | null = null
+  /** How to end the questions after answers whose tickets were left, by ticket. */
+  const askingOn = new Map<string, () => void>()
   let loading: object | null = null
 
   const store = createStore<TicketsState>()((set, get) => {
@@ -70,6 +73,8 @@ export function createTicketsStore(chat: ChatStore, { cache, clock = systemClock
     function ended(to: Ticket, status: string, keepsKey: boolean): void {
       const { draft } = replyTo(to)
       change(to, { ...noReply, text: draft?.body ?? '', draft: keepsKey ? draft : null, status })
+      if (ticket?.key === to.key || !to.isCurrent()) return
+      notices.getState().tell({ place: `ticket ${to.key}`, about: to.title, text: status, tone: 'error' })
     }
 
     async function askAfter(to: Ticket, commandId: string): Promise<void> {
@@ -88,13 +93,38 @@ export function createTicketsStore(chat: ChatStore, { cache, clock = systemClock
       change(to, { waits: reply.waits + 1 })
     }
 
+    function follow(to: Ticket): () => void {
+      let timer: unknown
+      let isStopped = false
+      async function ask() {
+        const { commandId } = replyTo(to)
+        if (!to.isCurrent() || !commandId) return
+        await askAfter(to, commandId)
+        if (!isStopped) timer = clock.setTimeout(() => void ask(), POLL_MS)
+      }
+      void ask()
+      return () => {
+        isStopped = true
+        clock.clearTimeout(timer)
+      }
+    }
+
+    /** Nobody looks at the ticket any more, and the person believes that the customer has the answer. */
+    function askOn(to: Ticket): void {
+      if (ticket?.key === to.key) return
+      askingOn.get(to.key)?.()
+      askingOn.set(to.key, follow(to))
+    }
+
     return {
       ...nothing,
 
-      open(company, id) {
+      open(company, id, title = `Sak ${id}`) {
         const { session } = chat.getState()
         const key = JSON.stringify([session && accountId(session), company, id])
-        const mine = (ticket = { key, company, id, isCurrent: sameAccount(chat.getState) })
+        const mine = (ticket = { key, company, id, title, isCurrent: sameAccount(chat.getState) })
+        askingOn.get(key)?.()
+        askingOn.delete(key)
         set({ ...nothing, reply: replyTo(mine) })
         void get().load()
         return () => {
@@ -104,6 +134,7 @@ export function createTicketsStore(chat: ChatStore, { cache, clock = systemClock
           if (ticket !== mine) return
           ticket = loading = null
           set(nothing)
+          askOn(mine)
         }
       },
 
@@ -140,29 +171,17 @@ export function createTicketsStore(chat: ChatStore, { cache, clock = systemClock
           const { client } = chat.getState()
           const { commandId, status } = await replyToHubSpotTicket(client, to.company, to.id, draft.body, draft.key)
           if (replyDeliveryState(status) === 'confirmed') delivered(to)
-          else change(to, { submitting: false, commandId, status: replyTexts.waiting })
+          else {
+            change(to, { submitting: false, commandId, status: replyTexts.waiting })
+            askOn(to)
+          }
         } catch (error) {
           const status = error instanceof ReplyRefused ? error.status : undefined
           ended(to, textOf(error, replyTexts.unconfirmed), canRetryReply({ error, status }))
         }
       },
 
-      follow() {
-        const to = ticket
-        let timer: unknown
-        let isStopped = false
-        async function ask() {
-          const { commandId } = to ? replyTo(to) : noReply
-          if (!to?.isCurrent() || !commandId) return
-          await askAfter(to, commandId)
-          if (!isStopped) timer = clock.setTimeout(() => void ask(), POLL_MS)
-        }
-        void ask()
-        return () => {
-          isStopped = true
-          clock.clearTimeout(timer)
-        }
-      },
+      follow: () => (ticket ? follow(ticket) : () => {}),
 
       tell(status) {
         if (ticket) change(ticket, { status })

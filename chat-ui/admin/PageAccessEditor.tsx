@@ -1,5 +1,6 @@
 import { Fragment, memo, useState } from 'react'
 import type { PageCatalogEntry, PageEffect } from '../../chat-core/api/admin.ts'
+import { accessPlace } from '../../chat-core/admin/adminStore.ts'
 import { pageAccessPill, pageSectionLabel, resolvePageAccess, type AccessPill } from '../../chat-core/admin/pageAccess.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
@@ -9,6 +10,7 @@ import {
 import { Avatar } from '../people/Avatar.tsx'
 import { renderProbe } from '../renderProbe.ts'
 import { useAdmin, useChat, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import styles from './admin.module.css'
 
 /** Which pages one person may open in one company. */
@@ -20,6 +22,7 @@ export function PageAccessEditor({ email }: { email: string }) {
   const isSaving = useAdmin(state => state.saving)
   const error = useAdmin(state => state.rulesError ?? state.accessError)
   const slug = useAdmin(state => state.accessCompany)
+  useToldHere(accessPlace(slug, email))
   // The same person may have other rules in another company.
   const company = useChat(({ companies }) => companies.length > 1 && companies.find(one => one.slug === slug)?.name)
   const isExempt = user?.isSuperAdmin === true

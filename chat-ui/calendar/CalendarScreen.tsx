@@ -1,11 +1,14 @@
 import { useCallback, useEffect, useRef } from 'react'
 import type { CalendarEvent } from '../../chat-core/api/calendar.ts'
-import { calendarAnchor, calendarEventsInView, openCalendarEvent } from '../../chat-core/calendar/calendarStore.ts'
+import {
+  CALENDAR_PLACE, calendarAnchor, calendarEventsInView, openCalendarEvent,
+} from '../../chat-core/calendar/calendarStore.ts'
 import { calendarEventKey } from '../../chat-core/calendar/events.ts'
 import { calendarToday } from '../../chat-core/calendar/windows.ts'
 import { classes, EmptyText, Pressable, useWidth } from '../kit/index.ts'
 import { useRecovery, useReload } from '../shell/reload.ts'
 import { useCalendar, useChat, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { useHour } from '../useToday.ts'
 import { CalendarDayList, CalendarWeekStrip } from './CalendarDayList.tsx'
 import { CalendarEventDetail } from './CalendarEventDetail.tsx'
@@ -105,6 +108,7 @@ function Days({ anchor, me, width }: { anchor: string; me: string; width: number
 
 function Banners() {
   const { calendar } = useStores()
+  useToldHere(CALENDAR_PLACE)
   const notice = useCalendar(state => state.notice)
   const error = useCalendar(state => state.error)
   const { dismissNotice, refresh } = calendar.getState()

@@ -1,15 +1,17 @@
 import { Fragment, useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
+import type { CsApproval } from '../../chat-core/api/approvals.ts'
 import {
-  approvalContext, approvalRejectReasons, approvalStatusText, isDecided, shipmentEventText, shipmentText,
+  approvalContext, approvalRejectReasons, approvalStatusText, approvalTitle, isDecided, shipmentEventText, shipmentText,
   type RejectReason, type ShipmentEvent,
 } from '../../chat-core/cards/approval.ts'
-import { cardKey, editedReply, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
+import { approvalPlace, cardKey, editedReply, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
 import type { ApprovalLink } from '../../chat-core/cards/links.ts'
 import { httpsUrl } from '../../chat-core/cards/reading.ts'
 import { Column, ErrorLine, Row, Text, TextArea, TextButton, useFocusKept } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { CardButton, ChoiceChip } from './controls.tsx'
 import { LinkCard, LoadFailure } from './LinkCard.tsx'
 import styles from './LinkCard.module.css'
@@ -36,7 +38,7 @@ export function ApprovalCard({ link, place }: { link: ApprovalLink; place: strin
       )}
     >
       {loadError ? <LoadFailure text={loadError} onRetry={load} /> : approval
-        ? <Approval card={card} company={company} id={id} />
+        ? <Approval card={card} approval={approval} company={company} id={id} />
         : <Text as="p" size="secondary" tone="muted">Henter godkjenningen…</Text>}
     </LinkCard>
   )
@@ -47,7 +49,7 @@ function statusInk(status: string | undefined): string {
   return status === 'rejected' || status === 'failed' ? toneInk('bad') : 'var(--mut)'
 }
 
-function Approval({ card, company, id }: { card: Card; company: string; id: string }) {
+function Approval({ card, approval, company, id }: { card: Card; approval: CsApproval; company: string; id: string }) {
   const { linkCards } = useStores()
   const openLink = useOpenLink()
   const [isRejecting, setIsRejecting] = useState(false)
@@ -55,20 +57,20 @@ function Approval({ card, company, id }: { card: Card; company: string; id: stri
   const [hasBegun, setHasBegun] = useState(false)
   const controls = useRef<HTMLDivElement>(null)
   useFocusKept(controls)
+  useToldHere(approvalPlace(company, id))
 
-  const { approval, isSending = false, actionError } = card
+  const { isSending = false, actionError } = card
   const edited = useStore(linkCards, state => editedReply(state, company, id))
   const context = approvalContext(approval)
-  const { customer, subject, ticketId, draft } = context
-  const isPending = approval?.status === 'pending'
+  const { subject, draft } = context
+  const isPending = approval.status === 'pending'
   const isEditing = isPending && edited !== undefined
-  const title = ticketId ? `Forsendelsessak ${ticketId}` : approval?.title || 'Godkjenning'
   const shipment = shipmentText(context)
   const tracking = httpsUrl(context.trackingUrl)?.href
   const { decide, editReply } = linkCards.getState()
   return (
     <>
-      <h3 className={styles.title}>{title}{customer && ` — ${customer}`}</h3>
+      <h3 className={styles.title}>{approvalTitle(approval)}</h3>
       {subject && <Text as="p" size="secondary">«{subject}»</Text>}
       {shipment && <Text as="p" size="secondary" tone="muted">{shipment}</Text>}
       <Events events={context.events} />

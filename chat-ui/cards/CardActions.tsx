@@ -15,6 +15,8 @@ export type CardHandlers = {
   onPrompt?: (action: ActionOf<'prompt'>) => void
   /** Whom the card is about, unless it is the selected company. */
   company?: string
+  /** The heading of the card. */
+  about?: string
 }
 
 /** The buttons of a card share a row; what can do harm stands below it. */
@@ -42,11 +44,11 @@ export function CardActions({ items, ...handlers }: { items: readonly CardAction
 export type CardActionViewProps = { action: CardAction; grow?: boolean } & CardHandlers
 
 export function CardActionView({
-  action, grow, onActed, onTask, onSettings, onPrompt, company,
+  action, grow, onActed, onTask, onSettings, onPrompt, company, about,
 }: CardActionViewProps) {
   const openLink = useOpenLink()
   if (action.kind === 'post') {
-    return <PostActionButton action={action} grow={grow} onActed={onActed} company={company} />
+    return <PostActionButton {...{ action, grow, onActed, company, about }} />
   }
   const look = { title: action.title, kind: kindOf(action), grow }
   switch (action.kind) {

@@ -18,8 +18,9 @@ export type CardViewProps = CardHandlers & {
 
 export function CardView({ card, children, ...handlers }: CardViewProps) {
   if (card.presentation) return <ReportPresentation report={card.presentation} />
+  const heading = card.blocks.find(block => block.type === 'heading')
   const draw = (blocks: readonly CardBlock[]) =>
-    blocks.map((block, index) => <CardBlockView key={index} block={block} {...handlers} />)
+    blocks.map((block, index) => <CardBlockView key={index} block={block} about={heading?.title} {...handlers} />)
   const isButtons = ({ type }: CardBlock) => type === 'actions'
   return (
     <div className={styles.card} style={{ borderLeftColor: cardAccentColor(card) }}>

@@ -4,6 +4,7 @@ import type { ActionBody, PostAction } from '../../chat-core/cards/actions.ts'
 import { runKey, type PostRun } from '../../chat-core/cards/postActions.ts'
 import { LiveText, useFocusKept } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { CardStep } from './CardStep.tsx'
 import { CardButton } from './controls.tsx'
 import styles from './PostActionButton.module.css'
@@ -18,11 +19,13 @@ export type PostActionButtonProps = {
   onUnanswered?: () => void
   /** Whom the call is about, unless it is the selected company. */
   company?: string
+  /** The heading of the card around it. */
+  about?: string
   grow?: boolean
 }
 
 /** Calls the server, after a question and a reason where the card asks for them, and says what came of it. */
-export function PostActionButton({ action, onActed, onUnanswered, company, grow }: PostActionButtonProps) {
+export function PostActionButton({ action, onActed, onUnanswered, company, about, grow }: PostActionButtonProps) {
   const { postActions } = useStores()
   const own = useId()
   const key = runKey(use(cardScopeContext) ?? own, action)
@@ -31,9 +34,10 @@ export function PostActionButton({ action, onActed, onUnanswered, company, grow 
   const [reason, setReason] = useBegun<Reason | null>(JSON.stringify(action), null)
   const box = useRef<HTMLDivElement>(null)
   useFocusKept(box)
+  useToldHere(key)
 
   const submit = (why: string, extra?: ActionBody) =>
-    void postActions.getState().submit(key, action, { company, reason: why, extra, onDone: onActed, onUnanswered })
+    void postActions.getState().submit(key, action, { about, company, reason: why, extra, onDone: onActed, onUnanswered })
   const isOpen = run ? run.phase !== 'done' : reason !== null
   const usual = firstOf(action.confirm?.reasons ?? [])
   return (

@@ -72,6 +72,7 @@ export function CreditCustomerCard({ link, alert, place }: CreditCustomerCardPro
               key={turn}
               grow
               company={company}
+              about={heading.title}
               action={creditSwitch(customer, creditCustomerPath(no))}
               onActed={switched}
               onUnanswered={() => switched('')}

@@ -1,8 +1,9 @@
 import { use, useId } from 'react'
 import { useStore } from 'zustand'
-import type { CreditAction } from '../../chat-core/credit/creditStore.ts'
+import { stepPlace, type CreditAction } from '../../chat-core/credit/creditStore.ts'
 import { cardScopeContext } from '../cards/useBegun.ts'
 import { useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 
 export type CreditStep = ReturnType<typeof useStep>
 
@@ -11,6 +12,7 @@ export function useStep(name: string, company: string, customerNo: string) {
   const { credit } = useStores()
   const own = useId()
   const key = `${use(cardScopeContext) ?? own} ${name}`
+  useToldHere(stepPlace(key))
   const { isBusy = false, error } = useStore(credit, state => state.steps[key]) ?? {}
   return {
     isBusy,

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { InboxDocument } from '../../chat-core/api/documentInbox.ts'
+import { documentPlace } from '../../chat-core/documents/inboxStore.ts'
 import {
   documentSourceLabel, documentStatusTone, formatDocumentAmount, formatDocumentDate, isOrderConfirmation,
 } from '../../chat-core/documents/inboxTexts.ts'
@@ -10,6 +11,7 @@ import {
   TabStrip, Text, useWindowSize,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { Handling } from './Handling.tsx'
 import styles from './inbox.module.css'
 import { useOpenOnWeb } from './openOnWeb.ts'
@@ -60,6 +62,7 @@ export function InboxDetail() {
 }
 
 function Summary({ document }: { document: InboxDocument }) {
+  useToldHere(documentPlace(document.document_id))
   const notice = useInbox(state => state.notice)
   const { created_at, currency, doc_type_label, document_no, filename, received_at, sender_email } = document
   const { processing_label, supplier_name, supplier_order_no, title, total_amount } = document

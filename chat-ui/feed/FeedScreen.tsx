@@ -1,12 +1,13 @@
 import { useEffect, useLayoutEffect, useMemo, type ReactNode } from 'react'
 import { useStore } from 'zustand'
-import { placeKey } from '../../chat-core/feed/posts.ts'
+import { newsPlaces, placeKey } from '../../chat-core/feed/posts.ts'
 import { followedCompanies } from '../../chat-core/feed/selection.ts'
 import { openFeedPost } from '../../chat-core/feed/thread.ts'
 import { postDraft } from '../../chat-core/feed/writing.ts'
 import { ListScreen, Middle, Over, Spinner } from '../kit/index.ts'
 import { useRecovery, useReload } from '../shell/reload.ts'
 import { useChat, useFeed, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import styles from './feed.module.css'
 import { FeedList } from './FeedList.tsx'
 import { PostComposer } from './PostComposer.tsx'
@@ -37,8 +38,10 @@ function OpenFeed({ commentField }: { commentField: ReactNode }) {
     return Promise.all([refresh(), thread && loadComments()])
   })
   useRecovery(() => feed.getState().isIncomplete, () => feed.getState().retry())
+  const isCovered = thread !== null || isWriting
+  useToldHere(newsPlaces.list, !isCovered)
   return (
-    <ListScreen className={styles.page} list={<FeedList followed={followed} />} isCovered={thread !== null || isWriting}>
+    <ListScreen className={styles.page} list={<FeedList followed={followed} />} isCovered={isCovered}>
       {isWriting && (
         <Over className={styles.page} aria-label="Nytt innlegg" inert={thread !== null}>
           <PostComposer followed={followed} />

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { PickedFile } from '../../chat-core/api/types.ts'
 import type { DraftFile, PostDraft } from '../../chat-core/feed/state.ts'
+import { newsPlaces } from '../../chat-core/feed/posts.ts'
 import { canPublish, mostFeedFiles, mostPollOptions, pollHint, postDraft } from '../../chat-core/feed/writing.ts'
 import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { Icon } from '../icons/index.ts'
@@ -10,12 +11,14 @@ import {
 } from '../kit/index.ts'
 import { pickFile } from '../pickFiles.ts'
 import { useChat, useFeed, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import styles from './feed.module.css'
 import { TagEditor } from './TagEditor.tsx'
 
 /** A new post. What is written stands in the store, so it is still here after a look at something else. */
 export function PostComposer({ followed }: { followed: readonly string[] }) {
   const { feed } = useStores()
+  useToldHere(newsPlaces.composer)
   const draft = useFeed(postDraft)
   const companies = useChat(state => state.companies)
   if (!draft) return null

@@ -1,13 +1,14 @@
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
-import type { FeedComment } from '../../chat-core/api/feed.ts'
+import type { FeedComment, FeedPost } from '../../chat-core/api/feed.ts'
 import { threadFeedComments } from '../../chat-core/feed/comments.ts'
-import { isSamePerson, postDateText } from '../../chat-core/feed/posts.ts'
+import { isSamePerson, newsPlaces, placeOf, postDateText } from '../../chat-core/feed/posts.ts'
 import { commentDraft, openFeedPost } from '../../chat-core/feed/thread.ts'
 import {
   BackHeader, classes, Column, ConfirmDialog, ErrorLine, Middle, Row, ScrollArea, Spinner, Text, TextButton, useKeys,
 } from '../kit/index.ts'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useChat, useFeed, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import styles from './feed.module.css'
 import { PostContent } from './PostContent.tsx'
 import { TagEditor } from './TagEditor.tsx'
@@ -50,7 +51,7 @@ export function PostThread({ hasCompany, children }: {
               </Row>
             )}
           </article>
-          <Failure />
+          <Failure post={post} />
           <Comments me={me} onDelete={comment => setDeletion({ comment })} />
         </div>
       </ScrollArea>
@@ -80,8 +81,9 @@ function EditedTags() {
   return <TagEditor {...{ tags, typedTag }} disabled={isSending} onChange={feed.getState().changeEditTags} />
 }
 
-function Failure() {
+function Failure({ post }: { post: FeedPost }) {
   const { feed } = useStores()
+  useToldHere(newsPlaces.post(placeOf(post)))
   const error = useFeed(state => state.thread?.error ?? commentDraft(state).error)
   const isLoading = useFeed(state => state.thread?.loading)
   return <ErrorLine text={error} busy={isLoading} onRetry={() => void feed.getState().loadComments()} />

@@ -87,7 +87,7 @@ function demoStores(): Stores {
   }
   const notices = createNoticeStore()
   const chat = createChatStore({ notices, fetch: answer })
-  return { begun: createBegun(chat), chat, notices, postActions: createPostActions(chat) } as Stores
+  return { begun: createBegun(chat), chat, notices, postActions: createPostActions(chat, { notices }) } as Stores
 }
 
 const facts = [

@@ -62,7 +62,7 @@ function createStores(): Stores {
     },
   })
   const begun = createBegun(chat)
-  const credit = createCreditStore(chat)
+  const credit = createCreditStore(chat, { notices })
   begun.setState({
     'a#1 limit': 'ti tusen',
     'a#1 limit reason': firstOf(creditLimitReasons),
@@ -73,7 +73,7 @@ function createStores(): Stores {
   })
   credit.setState({ steps: { 'a#1 limit': { error: 'Skriv en gyldig kredittgrense på 0 kr eller mer.' } } })
   void credit.getState().loadThread('solbakken', '2')
-  return { begun, chat, credit, notices, postActions: createPostActions(chat) } as Partial<Stores> as Stores
+  return { begun, chat, credit, notices, postActions: createPostActions(chat, { notices }) } as Partial<Stores> as Stores
 }
 
 const alert = parseCreditAlert(

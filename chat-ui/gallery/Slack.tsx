@@ -40,7 +40,7 @@ function createStores(state: string): Stores {
   }
   const notices = createNoticeStore()
   const chat = createChatStore({ notices, ...(state !== 'live' && { fetch: async url => answer(new URL(url).pathname) }) })
-  const stores: Partial<Stores> = { chat, notices, shell: createShellStore(chat), slack: createSlackStore(chat) }
+  const stores: Partial<Stores> = { chat, notices, shell: createShellStore(chat), slack: createSlackStore(chat, { notices }) }
   return stores as Stores
 }
 

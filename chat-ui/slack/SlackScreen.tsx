@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { SlackConversation } from '../../chat-core/api/slack.ts'
-import { slackTickInterval } from '../../chat-core/slack/slackStore.ts'
+import { SLACK_PLACE, slackTickInterval } from '../../chat-core/slack/slackStore.ts'
 import { slackKindLabel, slackKinds, slackTitle } from '../../chat-core/slack/texts.ts'
 import {
   EmptyText, ErrorLine, ListScreen, PillButton, Pressable, Row, ScrollArea, SectionHeader, StatusPill, Text, useStill,
@@ -9,6 +9,7 @@ import { useAppActive, useComeBack, useInterval } from '../shell/activity.ts'
 import { useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useSlack, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import styles from './slack.module.css'
 import { SlackConnectPrompt, SlackInfoBlock } from './SlackConnectPrompt.tsx'
 import { SlackConversationView } from './SlackConversationView.tsx'
@@ -18,6 +19,7 @@ export function SlackScreen() {
   const openId = useSlack(state => state.openId)
   const error = useSlack(state => state.listError ?? state.statusError)
   useFreshSlack()
+  useToldHere(SLACK_PLACE)
   return (
     <ListScreen
       className={styles.list}

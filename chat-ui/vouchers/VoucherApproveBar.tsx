@@ -1,7 +1,9 @@
 import type { VoucherCard } from '../../chat-core/api/vouchers.ts'
+import { voucherPlace } from '../../chat-core/vouchers/voucherStore.ts'
 import { PillButton, Pressable, Text } from '../kit/index.ts'
 import { useStores, useVouchers } from '../stores.tsx'
 import styles from './card.module.css'
+import { useToldHere } from '../useToldHere.ts'
 import { Banner } from './pieces.tsx'
 import { useOpenVoucherOnWeb } from './useOpenVoucherOnWeb.ts'
 
@@ -10,6 +12,7 @@ const noticeTones = { ok: 'green', error: 'red', info: 'blue' } as const
 /** Stays under the voucher while that scrolls. */
 export function VoucherApproveBar({ card: { doc, primary_action: action, status } }: { card: VoucherCard }) {
   const { vouchers } = useStores()
+  useToldHere(voucherPlace(useVouchers(state => state.company), doc))
   const isApproving = useVouchers(state => state.approving)
   const isPosted = status === 'bokfort'
   // The books know better than a lost answer.

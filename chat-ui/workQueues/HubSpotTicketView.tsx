@@ -27,7 +27,7 @@ export function HubSpotTicketView({ company, item, composer, onBack, onPortal }:
   const isLoading = useTickets(state => state.loading)
   const error = useTickets(state => state.error)
   const isPartial = useTickets(state => state.history?.partial === true)
-  useEffect(() => tickets.getState().open(company, item.id), [tickets, company, item.id])
+  useEffect(() => tickets.getState().open(company, item.id, item.title), [tickets, company, item.id, item.title])
   return (
     <Over className={styles.over} aria-label={item.title}>
       <div className={styles.buttons}>
