@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fault, people, signIn, test } from './support/app.ts'
-import { composer, message, openConversation, press, write } from './support/page.ts'
+import { clickTwice, composer, message, openConversation, press, write } from './support/page.ts'
 
 const section = (page: Page) => page.getByRole('tab', { name: 'Nuvra' })
 const answer = (page: Page) => page.getByRole('article', { name: 'Nuvra' }).last()
@@ -22,10 +22,10 @@ test('Nuvra answers while she is read, and what she proposes waits for a press',
   await page.keyboard.press('Enter')
   await press(answer(page), 'Bruk')
   await press(answer(page), 'Avbryt')
-  await press(answer(page), 'Bruk')
   // A double click is no answer.
-  await page.waitForTimeout(600)
-  await press(answer(page), 'Ja, bruk endringen')
+  const yes = answer(page).getByRole('button', { name: 'Ja, bruk endringen' })
+  await clickTwice(answer(page).getByRole('button', { name: 'Bruk' }), yes)
+  await yes.click()
   await answer(page).getByText('Endring · utført').waitFor()
 
   await write(page, 'Gi meg et langt svar')

@@ -7,9 +7,6 @@ import { LiveText, Row, useFocusKept } from '../kit/index.ts'
 import styles from './cards.module.css'
 import { DataTable } from './DataTable.tsx'
 
-/** The second press of a double click is no answer to the question that the first one brought. */
-const doubleClickMs = 500
-
 /** A change that the assistant proposes. It is made after a press and a yes. */
 export function AssistantProposalCard({ proposal, diff, applied, applying, onApply, onDismiss }: {
   proposal: Readonly<Record<string, unknown>>
@@ -21,15 +18,12 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
 }) {
   const box = useRef<HTMLElement>(null)
   useFocusKept(box)
-  const [askedAt, setAskedAt] = useState<number | null>(null)
-  const isAsking = !applied && (applying || askedAt !== null)
+  const [isAsked, setIsAsked] = useState(false)
+  const isAsking = !applied && (applying || isAsked)
   const ask = () => {
-    // Not to the button that comes in its place: a key that is held down would answer.
+    // Not to the button that comes in its place: a second Enter would answer.
     box.current?.focus({ preventScroll: true })
-    setAskedAt(Date.now())
-  }
-  const confirm = () => {
-    if (askedAt !== null && Date.now() - askedAt > doubleClickMs) onApply()
+    setIsAsked(true)
   }
   return (
     <section ref={box} className={styles.frame} aria-label="Foreslått endring" tabIndex={-1}>
@@ -52,9 +46,9 @@ export function AssistantProposalCard({ proposal, diff, applied, applying, onApp
             kind="primary"
             grow
             disabled={applying}
-            onPress={confirm}
+            onPress={onApply}
           />
-          <CardButton title="Avbryt" disabled={applying} onPress={() => setAskedAt(null)} />
+          <CardButton title="Avbryt" disabled={applying} onPress={() => setIsAsked(false)} />
         </Row>
       )}
       {!applied && !isAsking && (
