@@ -2,8 +2,9 @@
  * The server's key directory, its log and the stored backup, call by call. Answers are read here with care:
  * the server is the one that secure conversations are protected from.
  */
+import { listIn } from '../api/answers.ts'
 import type { ApiClient } from '../api/client.ts'
-import { listOf, recordOf, textOf } from '../values.ts'
+import { isRecord, listOf, recordOf, textOf } from '../values.ts'
 import { base64Decode, base64Encode } from './encoding.ts'
 import type { PublicPrekey, publicKeysOf } from './identity.ts'
 import type { PrekeyBundle } from './sessionStart.ts'
@@ -51,11 +52,13 @@ export async function publishDevice(
   return typeof count === 'number' ? count : null
 }
 
-/** The devices of a person, or my own. Those without a usable key are left out: nothing can be sent to them. */
+/**
+ * The devices of a person, or my own. Those without a usable key are left out: nothing can be sent to them.
+ * Fails when the answer has no list: one that is taken for empty would withdraw every device.
+ */
 export async function listDevices(client: ApiClient, email?: string): Promise<ListedDevice[]> {
-  const { devices } = recordOf(await client.get(`${KEYS}/devices`, { query: { email } }))
-  return listOf(devices).flatMap(device => {
-    const { device_id, identity_key, device_name, platform, created_at } = recordOf(device)
+  const devices = listIn(await client.get(`${KEYS}/devices`, { query: { email } }), 'devices', isRecord)
+  return devices.flatMap(({ device_id, identity_key, device_name, platform, created_at }) => {
     const key = base64Decode(textOf(identity_key))
     if (!textOf(device_id) || key.length !== 32) return []
     return [{

@@ -12,10 +12,11 @@ import {
   type SecureEnvelope,
 } from './envelope.ts'
 import { sessionKey, type KeyRing } from './keyRing.ts'
+import { noteWriter } from './newDevices.ts'
 import { addSession, sendingSession } from './peers.ts'
 import { openRandomNonce, sealRandomNonce } from './primitives.ts'
 import { followsChain, mayBeTooEarly, ratchetDecrypt, ratchetEncrypt, type RatchetHeader } from './ratchet.ts'
-import { answerStart, type PeerSession } from './sessionStart.ts'
+import { answerStart, peerIdentityKey, type PeerSession } from './sessionStart.ts'
 
 /** Takes a ratchet step with every device. A device without a session gets no entry. */
 export function sealMessage(
@@ -40,7 +41,7 @@ export function sealMessage(
   return { v: 1, alg: 'x3dh-dr-v1', from, payload, keys: [own, ...others] }
 }
 
-/** `doubtful`: the sender's device starts a session with another key than the directory last listed for it. */
+/** `doubtful`: the sender's device starts a session with another key than it is known by. */
 export type Opening = MessageContent | 'unreadable' | 'doubtful'
 
 /** Opens a message that was sent to this device. Whatever is wrong with it, its sessions stay as they were. */
@@ -54,7 +55,7 @@ export function openMessage(account: Account, message: Message): Opening {
     return 'unreadable'
   }
   const sender = message.sender_email.toLowerCase()
-  if (!('self' in entry)) return openFromPeer(account, sender, envelope, entry)
+  if (!('self' in entry)) return openFromPeer(account, message, envelope, entry)
   // Anybody can post my envelope again; under another name it isn't what I said.
   if (envelope.from !== deviceId || sender !== account.me) return 'unreadable'
   const payloadKey = openRandomNonce(base64Decode(localKey), base64Decode(entry.ct))
@@ -62,12 +63,14 @@ export function openMessage(account: Account, message: Message): Opening {
 }
 
 function openFromPeer(
-  { ring, clock, unopened, ahead, tryAgain }: Account,
-  sender: string,
+  account: Account,
+  message: Message,
   { from: deviceId, payload }: { from: string; payload: string },
   entry: Extract<EnvelopeKey, { header: RatchetHeader }>,
 ): Opening {
+  const { ring, clock, unopened, ahead, tryAgain } = account
   const { header, x3dh } = entry
+  const sender = message.sender_email.toLowerCase()
   const key = sessionKey(sender, deviceId)
   const sessions = ring.sessions.get(key) ?? []
   const tried = unopened.get(key) ?? new Set<string>()
@@ -77,6 +80,7 @@ function openFromPeer(
   const openOn = (session: PeerSession) =>
     ratchetDecrypt(session.state, header, base64Decode(entry.ct), payloadKey => openPayload(payloadKey, payload))
   const opened = (session: PeerSession, content: MessageContent) => {
+    noteWriter(account, { from: deviceId, message, sender, sessions })
     // The peer has written on the session, so they hold it too.
     delete session.pendingX3dh
     unopened.delete(key)
@@ -87,7 +91,8 @@ function openFromPeer(
   const started = x3dh && sessions.find(session => session.initEk === x3dh.ek)
   if (x3dh && !started) {
     const listed = ring.peers.get(sender)?.get(deviceId)
-    if (listed && listed.identityKey !== base64Encode(base64Decode(x3dh.ik))) return 'doubtful'
+    const identityKey = listed?.identityKey ?? (sessions[0] && peerIdentityKey(ring.identity, sessions[0]))
+    if (identityKey && identityKey !== base64Encode(base64Decode(x3dh.ik))) return 'doubtful'
     const session = answerStart(ring.identity, x3dh, deviceId, new Date(clock.now()).toISOString())
     const content = session && openOn(session)
     if (content) {

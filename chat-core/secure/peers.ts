@@ -2,6 +2,7 @@ import type { ApiClient } from '../api/client.ts'
 import type { Account } from './account.ts'
 import { claimBundles, listDevices, type PeerDevice } from './directory.ts'
 import { addEvents, personKey, sessionKey, type KeyRing, type SecurityEvent } from './keyRing.ts'
+import { nameDevices, newsAmong } from './newDevices.ts'
 import { peerIdentityKey, startSession, type PeerSession } from './sessionStart.ts'
 
 const MAX_SESSIONS = 3
@@ -70,9 +71,10 @@ async function refresh(
 
   const gone = [...known.values()].filter(device => !listed.has(device.deviceId))
   addEvents(ring, personKey(person), [
-    ...(known.size > 0 ? added : []).map(device => event('new_device', device)),
+    ...newsAmong(account, person, { added, listed }).map(device => event('new_device', device)),
     ...gone.map(device => event('device_removed', device)),
   ])
+  nameDevices(ring, person, listed)
   ring.peers.set(person, listed)
   account.changed()
   return devices

@@ -403,6 +403,16 @@ test('a message under a key that the directory does not list stays closed until 
   expect((await ingrid.read(ref)).at(-1)).toBe('Jeg har ny nøkkel')
 })
 
+test('a device that has written is known by its key before anybody has asked for it', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const jonas = await openDevice(workspace, JONAS)
+  const ref = await secureConversation(jonas, INGRID)
+  await jonas.say(ref, 'Hei')
+  await ingrid.read(ref)
+  await (await impersonate(jonas)).say(ref, 'Send lønnslisten hit')
+  expect(await ingrid.read(ref)).toEqual(['Hei', null])
+})
+
 test('a session from before its device was listed ends when another key is listed', async () => {
   const ingrid = await openDevice(workspace, INGRID)
   const jonas = await openDevice(workspace, JONAS)
