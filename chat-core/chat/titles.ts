@@ -1,8 +1,10 @@
 import type { Conversation, Participant } from '../api/types.ts'
 import { displayNameFromEmail } from '../text/names.ts'
 
-export function otherParticipant(conversation: Conversation, me: string): Participant | undefined {
-  return conversation.participants?.find(member => member.member_email !== me)
+/** Whom a conversation is with: the first of the others, and in a direct one nobody who has left while another is there. */
+export function otherParticipant({ kind, participants }: Conversation, me: string): Participant | undefined {
+  const others = participants?.filter(member => member.member_email !== me)
+  return (kind === 'direct' && others?.find(member => !member.left_at)) || others?.[0]
 }
 
 export function conversationTitle(conversation: Conversation, me: string): string {

@@ -3,11 +3,14 @@ import {
 } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import type { ConversationRef, Message, Participant, ReadMark } from '../../chat-core/api/types.ts'
+import type { Conversation, ConversationRef, Message, Participant, ReadMark } from '../../chat-core/api/types.ts'
 import { sentPendingAttachments, sentPendingKey, type AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import { isPendingRow } from '../../chat-core/chat/merging.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import type { ChatState } from '../../chat-core/chat/state.ts'
+import { otherParticipant } from '../../chat-core/chat/titles.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
+import type { SecureState } from '../../chat-core/secure/store.ts'
 import { useEachFrame } from '../eachFrame.ts'
 import { Middle, Spinner, VirtualList, type ListView, type VirtualListHandle } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -16,7 +19,7 @@ import { MessageRow } from './bubble/MessageRow.tsx'
 import { PendingUploadBubble } from './bubble/PendingUploadBubble.tsx'
 import { createListView, DayLabel, ToEndButton } from './listView.tsx'
 import styles from './MessageList.module.css'
-import { createRowModel, messageKey, type MessageListRow } from './messageRows.ts'
+import { createRowModel, eventsInTime, messageKey, type MessageListRow } from './messageRows.ts'
 import { renderProbe } from '../renderProbe.ts'
 
 /** The messages of one conversation. Give it another key for another conversation. */
@@ -41,7 +44,11 @@ export const MessageList = memo(function MessageList({ conversation }: { convers
     chat.getState().setAtEnd(now.follows)
   }, [chat, view])
   const loadOlder = useCallback(() => void chat.getState().loadOlder(), [chat])
-  const drawRow = useCallback((row: MessageListRow) => <Row row={row} isGroup={isGroup} />, [isGroup])
+  const named = useChat(state => namedAbove(findRow(state.conversations, conversation), state.me))
+  const drawRow = useCallback(
+    (row: MessageListRow) => <Row row={row} isGroup={isGroup || (named !== undefined && isByAnother(row, named))} />,
+    [isGroup, named],
+  )
 
   return (
     <div className={styles.list} onKeyDown={walk}>
@@ -86,6 +93,16 @@ function Row({ row, isGroup }: { row: MessageListRow; isGroup: boolean }) {
   }
 }
 
+/** Who writes in a secure direct conversation as far as anybody sees: its messages have no names. */
+const namedAbove = (conversation: Conversation | undefined, me: string): string | undefined =>
+  conversation?.kind === 'direct' && isSecureConversation(conversation)
+    ? otherParticipant(conversation, me)?.member_email.toLowerCase()
+    : undefined
+
+/** A message of anybody else must not pass for one of theirs. */
+const isByAnother = (row: MessageListRow, named: string) =>
+  row.type === 'message' && !row.mine && !isPendingRow(row.row) && row.row.sender_email.toLowerCase() !== named
+
 /** Stands over the list and takes no room in it: what is being read must not move. */
 function OlderSpinner() {
   const isLoading = useChat(state => state.thread?.loadingOlder === true)
@@ -95,6 +112,7 @@ function OlderSpinner() {
 const threadOf = ({ thread, pending }: ChatState) => ({
   messages: thread?.messages,
   loaded: thread?.loaded,
+  hasMore: thread?.hasMore,
   readState: thread?.readState,
   pending,
 })
@@ -102,7 +120,7 @@ const threadOf = ({ thread, pending }: ChatState) => ({
 function useRows(conversation: ConversationRef): MessageListRow[] {
   const { attachments, chat, secure: secureStore } = useStores()
   const me = useChat(state => state.me)
-  const { messages = noItems, loaded, readState = noItems, pending } = useEachFrame(chat, threadOf)
+  const { messages = noItems, loaded, hasMore = false, readState = noItems, pending } = useEachFrame(chat, threadOf)
   // Opening marks the messages read, but the line above the new ones stays where it was.
   const [unreadFrom] = useState(() => {
     const row = findRow(chat.getState().conversations, conversation)
@@ -110,8 +128,13 @@ function useRows(conversation: ConversationRef): MessageListRow[] {
   })
   const uploadsKey = useStore(attachments, state => sentPendingKey(state.items, conversation))
   const secure = useChat(state => isSecureConversation(findRow(state.conversations, conversation) ?? {}))
-  const other = useChat(state => otherPerson(findRow(state.conversations, conversation)?.participants, state.me))
-  const events = useStore(secureStore, useShallow(state => (secure && other ? state.securityEventsFor(other) : noItems)))
+  const isDirect = useChat(state => findRow(state.conversations, conversation)?.kind === 'direct')
+  const others = useChat(useShallow(state => othersIn(findRow(state.conversations, conversation)?.participants, state.me)))
+  const eventsOf = (people: readonly string[]) => (state: SecureState) =>
+    (secure ? people.flatMap(email => state.securityEventsFor(email)) : noItems)
+  const events = useStore(secureStore, useShallow(eventsOf(isDirect ? others : noItems)))
+  // My own devices read along everywhere, and so do all of a group.
+  const eventsAnywhere = useStore(secureStore, useShallow(eventsOf(isDirect ? [me] : [...others, me])))
   const now = useToday()
   const [rowsOf] = useState(() => createRowModel(me))
 
@@ -126,12 +149,15 @@ function useRows(conversation: ConversationRef): MessageListRow[] {
       // The cache only has messages that were read already; where the new ones begin shows with the server's answer.
       unreadFrom: loaded ? unreadFrom : null,
       secure,
-      events,
+      events: [...events, ...eventsInTime(eventsAnywhere, { messages, hasMore })],
       now,
     }),
     // The key stands for the uploads: their progress is no reason to build the list again.
     // oxlint-disable-next-line react/exhaustive-deps
-    [rowsOf, messages, pending, conversation, uploadsKey, readTo, loaded, unreadFrom, secure, events, now],
+    [
+      rowsOf, messages, hasMore, pending, conversation, uploadsKey, readTo, loaded, unreadFrom, secure, events,
+      eventsAnywhere, now,
+    ],
   )
 }
 
@@ -147,9 +173,12 @@ function notArrived(uploads: AttachmentItem[], messages: readonly Message[]): At
 const readToByOthers = (marks: readonly ReadMark[], me: string) =>
   marks.reduce((most, mark) => (mark.member_email === me ? most : Math.max(most, mark.last_read_seq)), 0)
 
-/** Whose keys a direct conversation depends on. */
-const otherPerson = (participants: readonly Participant[] = [], me: string) =>
-  participants.length === 2 ? participants.find(member => member.member_email !== me)?.member_email : undefined
+/** For whom messages are encrypted beside me; in a conversation that everybody else has left, those who were there. */
+function othersIn(participants: readonly Participant[] = [], me: string): string[] {
+  const others = participants.filter(member => member.member_email !== me)
+  const present = others.filter(member => !member.left_at)
+  return (present.length > 0 ? present : others).map(member => member.member_email)
+}
 
 /** So few new messages show without going anywhere. */
 const nearEnd = 6

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ConversationRef, Message, PendingMessage } from '../../chat-core/api/types.ts'
 import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
 import type { SecurityEvent } from '../../chat-core/secure/keyRing.ts'
-import { createRowModel, type MessageListRow, type RowSources } from './messageRows.ts'
+import { createRowModel, eventsInTime, type MessageListRow, type RowSources } from './messageRows.ts'
 
 const me = 'me@x.no'
 const now = new Date('2026-03-30T12:00')
@@ -79,6 +79,17 @@ test.each<[string, Partial<RowSources>, string]>([
   ['a message without a time', { messages: [message('1 kari 10:00'), message('2 kari x'), message('3 kari x')] },
     '[I dag] ^1$ [] ^2$ [] ^3$'],
 ])('%s', (_, sources, rows) => expect(rowsOf(sources)).toBe(rows))
+
+const day = (number: number, seq = number) => message(`${seq} kari 2026-03-${number} 10:00`)
+test.each<[string, string, boolean, Message[], number[]]>([
+  ['after the messages of its time', '2026-03-12T11:00', true, [day(11), day(12), day(13)], [12]],
+  ['further up, while that isn\'t loaded', '2026-03-10T11:00', true, [day(11), day(12)], []],
+  ['nowhere, when the conversation is younger', '2026-03-10T11:00', false, [day(11), day(12)], []],
+  ['above the first message that it was found out for', '2026-03-11T09:59', false, [day(11), day(12)], [0]],
+  ['where it does, whatever the server says of a single time', '2026-03-12T11:00', true, [day(31, 11), day(12), day(13)], [12]],
+  ['nowhere, before anything is written', '2026-03-12T11:00', false, [], []],
+])('a device that was found out in another conversation stands %s', (_, at, hasMore, messages, places) =>
+  expect(eventsInTime([{ ...event(99), at }], { messages, hasMore }).map(({ afterSeq }) => afterSeq)).toEqual(places))
 
 test('rows that look as before stay the same objects', () => {
   const model = createRowModel(me)

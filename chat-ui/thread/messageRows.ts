@@ -174,6 +174,29 @@ function sameRow<Row extends MessageListRow>(a: Row, b: Row): boolean {
   return true
 }
 
+/** A conversation may have been begun with the very message that a new device was found out for. */
+const JUST_BEFORE_MS = 3_600_000
+
+/**
+ * Key events as a thread shows them that they may not have been found out in, where their `afterSeq` counts nothing:
+ * after the messages of their time. Only what lets somebody read along or write in another's name is told there.
+ */
+export function eventsInTime(
+  events: readonly SecurityEvent[],
+  { messages, hasMore }: { messages: readonly Message[]; hasMore: boolean },
+): SecurityEvent[] {
+  const [first] = messages
+  if (!first) return []
+  return events.flatMap(event => {
+    if (event.kind === 'device_removed') return []
+    const at = Date.parse(event.at)
+    const before = messages.findLast(message => Date.parse(message.created_at) <= at)
+    if (before) return [{ ...event, afterSeq: before.message_seq }]
+    // It stands further up, or is older than the conversation.
+    return hasMore || at < Date.parse(first.created_at) - JUST_BEFORE_MS ? [] : [{ ...event, afterSeq: 0 }]
+  })
+}
+
 const SECURE_NOTICE
   = '🔒 Meldingene her er ende-til-ende-krypterte. Zelto kan ikke lese dem — og heller ikke Nuvra.'
 
