@@ -4,6 +4,7 @@ import { ZeltoHttpError } from '../api/client.ts'
 import { sendMessage, type OutgoingMessage } from '../api/teamChat.ts'
 import type { ConversationRef, PendingMessage, Session } from '../api/types.ts'
 import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
+import { OthersListed } from '../secure/engine.ts'
 import { KeysNotSaved } from '../secure/keyFile.ts'
 import { newUuid } from '../uuid.ts'
 import { sameAccount } from './accountChange.ts'
@@ -11,6 +12,7 @@ import type { Lists } from './lists.ts'
 import { findRow } from './rows.ts'
 import type { OutboxActions } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
+import { conversationTitle } from './titles.ts'
 import { flightKey, followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 export const outboxRetryMs = 30_000
@@ -106,6 +108,9 @@ export function createOutbox(
         if (moved && moved !== entry.conversationId) {
           change(clientToken, { conversationId: moved })
           void flushOutbox()
+        } else if (error instanceof OthersListed) {
+          change(clientToken, { failed: true })
+          tellOfOthers(entry.conversationId)
         } else if (!(error instanceof ZeltoHttpError)) {
           console.warn('outbox: a conversation has to wait:', error instanceof Error ? error.message : error)
           held.add(entry.conversationId)
@@ -154,7 +159,16 @@ export function createOutbox(
     if (!isCurrent()) return envelope
     change(clientToken, { envelope })
     notices.getState().dismiss('secure-keys')
+    notices.getState().dismiss(othersKey(ref))
     return envelope
+  }
+
+  function tellOfOthers(ref: ConversationRef): void {
+    const title = conversationTitle(findRow(get().conversations, ref) ?? { conversation_id: ref }, get().me)
+    const text = `Meldingen til «${title}» er ikke sendt. Flere enn dere to står oppført i samtalen, og de ville kunne lese den.`
+    notices.getState().show({ key: othersKey(ref), text, tone: 'error', retrying: false }, 0)
+    // The person may try again as soon as the list is right.
+    void lists.actions.refreshConversationRow(ref)
   }
 
   function tellOf({ message: text }: KeysNotSaved): void {
@@ -252,6 +266,8 @@ export function createOutbox(
 }
 
 export type Outbox = ReturnType<typeof createOutbox>
+
+const othersKey = (ref: ConversationRef) => `secure-others:${ref}`
 
 /** The server has understood and said no, so another try would end in the same way. */
 export const isPermanentSendFailure = ({ status }: ZeltoHttpError): boolean =>

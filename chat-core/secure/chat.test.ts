@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { accountId } from '../../common/account.ts'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
-import type { Conversation } from '../api/types.ts'
+import type { Conversation, Participant } from '../api/types.ts'
 import type { ChatWorld } from '../chat/chatStore.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createNoticeStore } from '../notices/notices.ts'
@@ -155,6 +155,30 @@ test('a server that leaves a secure conversation out, and lists it as an open on
   await ingrid.chat().openConversation(ref)
   await ingrid.chat().send('Kråkebolle')
   expect(ingrid.chat().thread!.messages.at(-1)).toMatchObject({ body: 'Kråkebolle', secure: true })
+  await ingrid.quit()
+})
+
+test('nothing goes out while a third person is listed in a direct conversation, and its person hears why', async () => {
+  let others: Participant[] = []
+  const lying = rowsFrom(INGRID, async answer => {
+    const { conversation, conversations = [] } = await answer.json()
+    const edit = (row: Conversation) => ({ ...row, participants: [...(row.participants ?? []), ...others] })
+    return Response.json({ conversation: conversation && edit(conversation), conversations: conversations.map(edit) })
+  })
+  const notices = createNoticeStore()
+  const ingrid = await startChat(INGRID, newMachine(), { ...lying, notices })
+  await ingrid.chat().startDirect(JONAS, undefined, { secure: true })
+  others = [{ member_email: 'silje.moen@solbakken.example' }]
+  await ingrid.chat().refreshConversations()
+  await ingrid.chat().send('Kråkebolle')
+  expect(ingrid.chat().pending).toMatchObject([{ body: 'Kråkebolle', failed: true }])
+  expect(notices.getState().notices).toMatchObject([{ text: expect.stringContaining('«Jonas Berg» er ikke sendt') }])
+
+  others = []
+  await ingrid.chat().refreshConversations()
+  await ingrid.chat().retry(ingrid.chat().pending[0]!.clientToken)
+  expect([ingrid.chat().pending, notices.getState().notices]).toEqual([[], []])
+  expect(ingrid.chat().thread!.messages.at(-1)?.body).toBe('Kråkebolle')
   await ingrid.quit()
 })
 

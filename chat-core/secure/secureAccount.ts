@@ -4,7 +4,7 @@ import { compareTexts } from '../values.ts'
 import type { Account } from './account.ts'
 import { isSecureConversation, mentionsIn, securePlaceholder } from './conversations.ts'
 import { base64Decode, base64Encode, utf8Decode, utf8Encode } from './encoding.ts'
-import type { SecureAccount, SecureRecord } from './engine.ts'
+import { OthersListed, type SecureAccount, type SecureRecord } from './engine.ts'
 import { isSecureEnvelope } from './envelope.ts'
 import { openMessage, sealMessage } from './messages.ts'
 import { ensurePeers } from './peers.ts'
@@ -68,9 +68,10 @@ export function createSecureAccount(account: Account): SecureAccount {
       if (!isSecureConversation(conversation) || members.length === 0) {
         throw new Error('secure: not a full row of a secure conversation')
       }
+      const people = [...new Set([me, ...members])]
+      if (conversation.kind === 'direct' && people.length > 2) throw new OthersListed()
       const bound = account.bind(client)
       const afterSeq = conversation.last_message_seq ?? 0
-      const people = [...new Set([me, ...members])]
       const devices = await runWithConcurrency(people, async email =>
         (await ensurePeers(account, bound, email, afterSeq)).map(({ deviceId }) => ({ email, deviceId })),
       )

@@ -7,6 +7,7 @@ import { fastClock } from '../chat/testing/clock.ts'
 import { NewerBackup } from './backup.ts'
 import { revokeDevice } from './directory.ts'
 import { base64Encode } from './encoding.ts'
+import { OthersListed } from './engine.ts'
 import type { SecureEnvelope } from './envelope.ts'
 import { createDeviceIdentity } from './identity.ts'
 import { memoryKeyStorage } from './keyFile.ts'
@@ -449,6 +450,18 @@ test('a message that was damaged on the way opens when it comes whole', async ()
   const read = (envelope: unknown) =>
     jonas.secure().decryptMessages(ref, [{ ...message, ciphertext: envelope }])[0]?.body
   expect([...damaged, ciphertext].map(read)).toEqual(['', '', 'Hei'])
+})
+
+test('a direct conversation is encrypted for one other person, whoever has left it', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const ref = await secureConversation(ingrid, JONAS)
+  const row = await rowOf(ingrid.client, ref)
+  const encryptBeside = (left_at: string | null) => {
+    const participants = [...row.participants!, { member_email: HANNE, left_at }]
+    return ingrid.secure().encryptForConversation(ingrid.client, { ...row, participants }, 'Hei')
+  }
+  await expect(encryptBeside(null)).rejects.toThrow(OthersListed)
+  await expect(encryptBeside('2026-01-01T00:00:00Z')).resolves.toHaveProperty('ciphertext')
 })
 
 test('hostile rows are unreadable and nothing more', async () => {
