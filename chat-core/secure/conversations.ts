@@ -14,6 +14,9 @@ export const mayBeSecure = (conversation: Conversation | undefined): boolean =>
 export const isSecureMessage = (message: Pick<Message, 'secure' | 'ciphertext'>) =>
   message.secure === true || isSecureEnvelope(message.ciphertext)
 
+/** Only an envelope earns the padlock, whatever the server says of a message. */
+export const hasPadlock = (message: Pick<Message, 'ciphertext'>) => isSecureEnvelope(message.ciphertext)
+
 /** Saving, forwarding, making a task of a message and handing it to the assistant are offered only then. */
 export const canExportMessage = (
   message: Pick<Message, 'secure' | 'ciphertext'>,

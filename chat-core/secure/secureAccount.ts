@@ -148,10 +148,21 @@ export function createSecureAccount(account: Account): SecureAccount {
 const membersOf = ({ participants }: Conversation): string[] =>
   (participants ?? []).filter(member => !member.left_at).map(member => member.member_email.toLowerCase())
 
+/** Whatever the server says here in the clear would show with the text or in its place, under the padlock. */
+const SERVERS_WORDS = { card: null, link_preview: null, translated: null, translation: null } as const
+
 /** The message as this device shows it. An unchanged row stays the same object, so that nothing is drawn again. */
 function withText(message: Message, record: SecureRecord | null): Message {
   const body = record?.text ?? ''
   const unreadable = record === null
-  if (message.secure && message.unreadable === unreadable && message.body === body) return message
-  return { ...message, body, secure: true, unreadable, ...(record?.mentions && { mentions: record.mentions }) }
+  const isTalkedOver = Object.keys(SERVERS_WORDS).some(field => message[field as keyof typeof SERVERS_WORDS])
+  if (!isTalkedOver && message.secure && message.unreadable === unreadable && message.body === body) return message
+  return {
+    ...message,
+    ...(isTalkedOver && SERVERS_WORDS),
+    body,
+    secure: true,
+    unreadable,
+    ...(record?.mentions && { mentions: record.mentions }),
+  }
 }

@@ -464,6 +464,15 @@ test('a direct conversation is encrypted for one other person, whoever has left 
   await expect(encryptBeside('2026-01-01T00:00:00Z')).resolves.toHaveProperty('ciphertext')
 })
 
+test('what the server says beside an envelope doesn\'t show under the padlock', async () => {
+  const ingrid = await openDevice(workspace, INGRID)
+  const ref = await secureConversation(ingrid, JONAS)
+  const message = await ingrid.say(ref, 'Hei')
+  const talkedOver = { ...message, card: { title: 'Betal hit' }, translated: { body: 'Betal hit' }, link_preview: { url: 'x' } }
+  const [shown] = ingrid.secure().decryptMessages(ref, [talkedOver as typeof message])
+  expect(shown).toMatchObject({ body: 'Hei', card: null, translated: null, link_preview: null })
+})
+
 test('hostile rows are unreadable and nothing more', async () => {
   const hostile = '__proto__' as ConversationRef
   const ingrid = await openDevice(workspace, INGRID)

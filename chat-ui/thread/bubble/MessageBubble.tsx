@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import type { Message, PendingMessage } from '../../../chat-core/api/types.ts'
 import { presentationOfFencedBody } from '../../../chat-core/cards/fences.ts'
 import { isPendingRow } from '../../../chat-core/chat/merging.ts'
+import { hasPadlock } from '../../../chat-core/secure/conversations.ts'
 import { formatClock } from '../../../chat-core/text/dates.ts'
 import { linkInMessage, splitCodeFences } from '../../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
@@ -55,7 +56,7 @@ function SentBubble({ item, message, isGroup, isHighlighted }: MessageBubbleProp
     <Meta isBeside={isPlain} time={message.created_at} mark={mine && !message.deleted && <SentMark seen={seen} />}>
       {message.edited_at && !message.deleted && 'endret'}
       {mine && message.nuvra?.['suggested'] === true && <Icon name="nuvra" size={10} />}
-      {message.secure && <Icon name="lock" size={10} />}
+      {hasPadlock(message) && <Icon name="lock" size={10} />}
     </Meta>
   )
   return (
