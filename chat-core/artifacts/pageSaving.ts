@@ -8,27 +8,39 @@ import type { ChatStore } from '../chat/state.ts'
 import { hasPermission } from '../drive/spaces.ts'
 import { newUuid } from '../uuid.ts'
 import { sameValue } from '../values.ts'
+import { mergeEdits } from './document/merge.ts'
 import type { ArtifactDocument } from './document/types.ts'
 import { drawPage as drawHere, type DrawPage } from './drawing.ts'
 import { sortArtifactItems } from './items.ts'
 import { artifactFileName } from './library/rules.ts'
 import type { ArtifactLibraryFolder } from './library/walk.ts'
 import { downloadArtifactText } from './opening.ts'
+import { editableDocument } from './page/page.ts'
 import type { ArtifactsStore, OpenArtifact } from './state.ts'
 
-/** The page that gets a new version, or where a new page goes: without a folder into the person's own library. */
-export type PagePlace = { page: OpenArtifact } | { page?: undefined; folder: ArtifactLibraryFolder | null }
+/**
+ * The page that gets a new version, with the document that the writing began with, or where a new page goes: without a
+ * folder into the person's own library.
+ */
+export type PagePlace = { page: OpenArtifact; begun?: ArtifactDocument } | { page?: undefined; folder: ArtifactLibraryFolder | null }
 
 /** Answers how to show the page once it is stored. */
 export type PageSaving = (document: ArtifactDocument, place: PagePlace) => Promise<() => void>
 
 export type SavingWorld = { artifacts: ArtifactsStore; chat: ChatStore; drawPage?: DrawPage }
 
+/** What the page holds by now, and the person's own text that went into it. */
+type Basis = { page: ArtifactDocument; own: ArtifactDocument }
+
 type Upload = { document: ArtifactDocument; place: ArtifactLibraryFolder; send: () => Promise<DriveFile> }
+
+/** Agents may save several times a second. */
+const MOST_ATTEMPTS = 4
 
 /**
  * Make one for each page that somebody writes, and call it for every attempt to save it. Rejects with a text for the
- * person; what others have saved meanwhile is never written over.
+ * person. What others have saved meanwhile is never written over: it stays beside what the person has changed, and where
+ * both have changed the same words the attempt is refused.
  */
 export function createPageSaving({ artifacts, chat, drawPage = drawHere }: SavingWorld): PageSaving {
   let key = newUuid()
@@ -36,8 +48,9 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
   let unanswered: Upload | null = null
   /** The page as we stored it last, when that wasn't all there was to do. */
   let stored: { file: DriveFile; place: ArtifactLibraryFolder | null } | null = null
-  /** The text of a new version whose upload got no answer. */
-  let unconfirmed: string | null = null
+  /** A new version whose upload got no answer. */
+  let unconfirmed: { html: string; basis: Basis | null } | null = null
+  let basis: Basis | null = null
 
   return async function save(written, place) {
     const { client } = chat.getState()
@@ -45,18 +58,22 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
     const requireSameAccount = () => {
       if (!isSameAccount()) throw new Error('Kontoen er endret. Åpne artifacten på nytt.')
     }
-    const drawn = await drawPage(written)
-    requireSameAccount()
-    if (drawn.html === null) throw new Error(drawn.problem)
-    const { document, html } = drawn
-    const file = pageFile(html, document.title)
+    const draw = async (text: ArtifactDocument) => {
+      const drawn = await drawPage(text)
+      requireSameAccount()
+      if (drawn.html === null) throw new Error(drawn.problem)
+      return drawn
+    }
+    const own = await draw(written)
+    const { document } = own
+    if (place.page && place.begun) basis ??= { page: place.begun, own: place.begun }
 
     async function create(folder: ArtifactLibraryFolder | null): Promise<void> {
       if (!unanswered) {
         const target = await targetOf(folder)
         requireSameAccount()
         const options = { folderId: target.folder.folder_id, title: document.title, key }
-        const send = () => uploadDriveFile(client, target.space.space_id, file, options)
+        const send = () => uploadDriveFile(client, target.space.space_id, pageFile(own), options)
         unanswered = { document, place: target, send }
       }
       const { document: sent, place: where, send } = unanswered
@@ -79,19 +96,14 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
       const arrived = await findUnconfirmed(known)
       requireSameAccount()
       if (arrived) stored = { file: arrived, place: where }
-      const before = arrived ?? known
-      const after = await uploadVersion(client, before.file_id, file, { revision: before.revision }).catch(error => {
-        if (isUnanswered(error)) unconfirmed = html
-        throw error
-      })
+      const { file, title } = await upload(arrived ?? known)
       // Noted whichever account is open by now: the text waits for its own, and what is written there follows this version.
-      unconfirmed = null
-      stored = { file: { ...before, ...after }, place: where }
+      stored = { file, place: where }
       requireSameAccount()
-      if (stored.file.title === document.title) return
+      if (file.title === title) return
       try {
-        const renamed = await updateDriveFile(client, after.file_id, { revision: after.revision, title: document.title })
-        stored = { file: { ...stored.file, ...renamed }, place: where }
+        const renamed = await updateDriveFile(client, file.file_id, { revision: file.revision, title })
+        stored = { file: { ...file, ...renamed }, place: where }
       } catch {
         throw new Error(
           'Innholdet er lagret, men tittelen kunne ikke oppdateres. Åpne siste versjon før du fortsetter.',
@@ -99,12 +111,57 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
       }
     }
 
+    /** Stores the next version after the one that is known, or after whatever others have saved by then. */
+    async function upload(known: DriveFile): Promise<{ file: DriveFile; title: string }> {
+      let before = known
+      for (let attempt = 1; ; attempt += 1) {
+        const text = nextText()
+        const drawn = text === document ? own : await draw(text)
+        const next = basis && { page: drawn.document, own: document }
+        try {
+          const after = await uploadVersion(client, before.file_id, pageFile(drawn), { revision: before.revision })
+          unconfirmed = null
+          basis = next
+          return { file: { ...before, ...after }, title: drawn.document.title }
+        } catch (error) {
+          if (isUnanswered(error)) unconfirmed = { html: drawn.html, basis: next }
+          const isOutdated = error instanceof ZeltoHttpError && error.status === 409
+          if (!isOutdated || !basis || attempt === MOST_ATTEMPTS) throw error
+          requireSameAccount()
+          const { file, html } = await readPage(before)
+          requireSameAccount()
+          const page = editableDocument(html)
+          if (!page) throw error
+          basis = { page: withTitleOf(file, page), own: basis.own }
+          before = file
+        }
+      }
+    }
+
+    /** What the person has written, with what others have saved since. */
+    function nextText(): ArtifactDocument {
+      if (!basis || basis.page === basis.own) return document
+      const { own: begun, page } = basis
+      // Others may have gone on from a version of ours whose answer got lost.
+      const lost = unconfirmed?.basis?.own
+      const merged = mergeEdits(begun, document, page) ?? (lost && mergeEdits(lost, document, page))
+      if (merged) return merged
+      throw new ZeltoHttpError(409, 'others have changed the same words', { error: 'Dette er endret av noen andre.' })
+    }
+
+    async function readPage(known: DriveFile): Promise<{ file: DriveFile; html: string }> {
+      const now = await getDriveFile(client, known.file_id)
+      const html = await downloadArtifactText(client, known.file_id, { versionId: now.current_version_id })
+      return { file: { ...known, ...now }, html }
+    }
+
     /** Our own version would else be refused as somebody else's, and newer text could never follow it. */
     async function findUnconfirmed(known: DriveFile): Promise<DriveFile | null> {
-      if (unconfirmed === null) return null
-      const now = await getDriveFile(client, known.file_id)
-      const text = await downloadArtifactText(client, known.file_id, { versionId: now.current_version_id })
-      return text === unconfirmed ? { ...known, ...now } : null
+      if (!unconfirmed) return null
+      const { file, html } = await readPage(known)
+      if (html !== unconfirmed.html) return null
+      basis = unconfirmed.basis
+      return file
     }
 
     async function targetOf(folder: ArtifactLibraryFolder | null): Promise<ArtifactLibraryFolder> {
@@ -128,6 +185,10 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
   }
 }
 
+/** A page that was renamed in Files keeps that name. */
+export const withTitleOf = ({ title }: DriveFile, document: ArtifactDocument): ArtifactDocument =>
+  ({ ...document, title: title || document.title })
+
 /** At once, whatever a new list says and however long it takes. */
 function show(artifacts: ArtifactsStore, { file, place }: { file: DriveFile; place: ArtifactLibraryFolder | null }): void {
   const { items, open, openShared, refresh } = artifacts.getState()
@@ -140,7 +201,7 @@ function show(artifacts: ArtifactsStore, { file, place }: { file: DriveFile; pla
   void refresh()
 }
 
-function pageFile(html: string, title: string): PickedFile {
+function pageFile({ document, html }: { document: ArtifactDocument; html: string }): PickedFile {
   const type = 'text/html'
-  return { blob: new Blob([html], { type }), name: artifactFileName({ title }), type }
+  return { blob: new Blob([html], { type }), name: artifactFileName({ title: document.title }), type }
 }

@@ -35,13 +35,13 @@ async function openLibrary(email = INGRID) {
 const cut = (path: string, times = 1) => office.workspace.faults.add({ path, method: 'POST', cut: true, times })
 const lost = (path: string) => office.workspace.faults.add({ path, method: 'POST', status: 502, times: 1 })
 
-test('a plan that somebody saved meanwhile is refused, what was typed stays, and the next text starts from theirs', async () => {
+test('words that somebody else has changed too are refused, what was typed stays, and the next text starts from theirs', async () => {
   const { artifacts, chat, client, edit, writing } = await openLibrary()
   await edit('artifact-plan')
   const library = libraryForActiveAccount(chat)
-  for (const title of ['a', 'b', 'c']) {
+  for (const content of ['a', 'b', 'c']) {
     const { document, file } = await library.read('artifact-plan')
-    await library.save({ document: { ...document, summary: title }, file_id: file.file_id, revision: file.revision })
+    await library.save({ document: { ...document, content }, file_id: file.file_id, revision: file.revision })
   }
   writing.getState().write({ content: 'Mine notater' })
   await writing.getState().save()
@@ -51,7 +51,7 @@ test('a plan that somebody saved meanwhile is refused, what was typed stays, and
   expect(await listVersions(client, 'artifact-plan')).toHaveLength(4)
 
   // The newest one opens below, which doesn't let this text write over it.
-  await vi.waitFor(() => expect(readArtifactDocument(artifacts.getState().html ?? '')?.summary).toBe('c'))
+  await vi.waitFor(() => expect(readArtifactDocument(artifacts.getState().html ?? '')?.content).toBe('c'))
   await writing.getState().save()
   expect(writing.getState().error).toBe('Dette er endret av noen andre.')
   writing.getState().leave()
@@ -94,6 +94,39 @@ test('editing begins with what others have saved since the page was opened, whic
   expect(artifacts.getState()).toMatchObject({ activeId: 'artifact-design', renewing: false })
   await edit('artifact-design')
   expect(writing.getState().document?.title).toBe('Nettbutikk')
+})
+
+test.each([
+  ['at the first attempt', () => {}],
+  ['after an answer that got lost', cut],
+  ['after an attempt that got lost', lost],
+])('what agents and colleagues save meanwhile stays beside what the person has written, %s', async (_, fail) => {
+  const { chat, client, edit, writing } = await openLibrary()
+  const library = libraryForActiveAccount(chat)
+  const revision = async () => (await getDriveFile(client, 'artifact-plan')).revision
+  const rename = async (title: string) => updateDriveFile(client, 'artifact-plan', { revision: await revision(), title })
+  await rename('Bakeriet i Molde')
+  await edit('artifact-plan')
+  const { addTask, save, write, writeTask } = writing.getState()
+  write({ content: 'Mine notater' })
+  fail('/versions')
+  await save()
+  if (!writing.getState().document) await edit('artifact-plan')
+
+  await library.setStatus({
+    file_id: 'artifact-plan', revision: await revision(), updates: [{ id: 'skilt', status: 'done' }, { id: 'ovner', detail: 'Bestilt' }],
+  })
+  await rename('Nytt bakeri')
+  write({ content: 'Mine nye notater' })
+  writeTask(2, { title: 'Kjøpe ovner' })
+  addTask()
+  await save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  const { document, file } = await library.read('artifact-plan')
+  expect([file.title, document!.title, document!.content]).toEqual(['Nytt bakeri', 'Nytt bakeri', 'Mine nye notater'])
+  expect(document!.tasks).toHaveLength(8)
+  expect(document!.tasks[2]).toMatchObject({ id: 'ovner', title: 'Kjøpe ovner', detail: 'Bestilt' })
+  expect(document!.tasks[5]).toMatchObject({ id: 'skilt', status: 'done' })
 })
 
 test('new notes leave steps, sections and feed as they were, and the page opens in its new version', async () => {
@@ -158,7 +191,7 @@ test.each([
   await attempt('Mitt')
   const library = libraryForActiveAccount(chat)
   const { document, file } = await library.read('artifact-plan')
-  await library.save({ document: { ...document, summary: 'Ditt' }, file_id: file.file_id, revision: file.revision })
+  await library.save({ document: { ...document, content: 'Ditt' }, file_id: file.file_id, revision: file.revision })
   await attempt('Mitt igjen')
   expect(writing.getState()).toMatchObject({ error: 'Dette er endret av noen andre.', document: { content: 'Mitt igjen' } })
 })

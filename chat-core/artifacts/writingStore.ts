@@ -9,7 +9,7 @@ import type { ChatCache } from '../storage/chatCache.ts'
 import type { ArtifactDocument, ArtifactTask } from './document/types.ts'
 import { failureText } from './failures.ts'
 import { editableDocument } from './page/page.ts'
-import { createPageSaving, type PagePlace, type PageSaving, type SavingWorld } from './pageSaving.ts'
+import { createPageSaving, withTitleOf, type PagePlace, type PageSaving, type SavingWorld } from './pageSaving.ts'
 
 export const MOST_TASKS = 200
 
@@ -66,8 +66,10 @@ export function createArtifactWritingStore(
       if (!newest || artifacts.getState().sharing) return
       const { html, page } = newest
       const document = hasPermission(page.file, 'write') ? editableDocument(html) : null
-      if (document) get().begin(document, { page })
-      else artifacts.setState({ htmlNotice: 'Siden er endret, og du kan ikke redigere den lenger.' })
+      if (document) {
+        const begun = withTitleOf(page.file, document)
+        get().begin(begun, { page, begun })
+      } else artifacts.setState({ htmlNotice: 'Siden er endret, og du kan ikke redigere den lenger.' })
     },
 
     write(change) {

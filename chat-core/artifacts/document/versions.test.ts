@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { diffDocuments } from './diff.ts'
 import { contentLosses } from './losses.ts'
+import { mergeEdits } from './merge.ts'
 import { normalizeArtifact } from './normalize.ts'
 import { artifactTemplate } from './templates.ts'
 
@@ -91,4 +92,21 @@ test('every template is a whole document', () => {
   expect(artifactTemplate('html', 'Kasse')).toMatchObject({ title: 'Kasse', kind: 'design', format: 'html' })
   expect(artifactTemplate('table')).toMatchObject({ title: 'Ny tabell', kind: 'data', rows: [{ navn: 'Første rad', verdi: 1 }] })
   expect(artifactTemplate('constructor')).toMatchObject({ title: 'Nytt dokument', format: 'markdown' })
+})
+
+const withTask = (index: number, change: object) => ({ tasks: base.tasks.with(index, { ...base.tasks[index]!, ...change }) })
+const without = (index: number) => ({ tasks: base.tasks.toSpliced(index, 1) })
+const withNew = (id: string) => ({ tasks: [...base.tasks, { id, title: id }] })
+
+test.each<[what: string, mine: object, theirs: object, both: object | null]>([
+  ['different fields', { summary: 'Min' }, { content: 'Din', owner: 'Kari' }, { summary: 'Min', content: 'Din', owner: 'Kari' }],
+  ['the same field', { summary: 'Min' }, { summary: 'Din' }, null],
+  ['the same field in the same way', { summary: 'Vår' }, { summary: 'Vår' }, { summary: 'Vår' }],
+  ['different fields of a step', withTask(1, { title: 'Min' }), withTask(1, { status: 'done' }), withTask(1, { title: 'Min', status: 'done' })],
+  ['the same field of a step', withTask(1, { status: 'doing' }), withTask(1, { status: 'done' }), null],
+  ['a step that is gone', withTask(1, { title: 'Min' }), without(1), null],
+  ['another step than the one that is gone', withTask(0, { title: 'Min' }), without(7), { tasks: withTask(0, { title: 'Min' }).tasks.slice(0, 7) }],
+  ['new steps', withNew('min'), withNew('din'), { tasks: [...withNew('din').tasks, { id: 'min', title: 'min' }] }],
+])('two people change %s', (_, mine, theirs, both) => {
+  expect(mergeEdits(document, changed(mine), changed(theirs))).toEqual(both && changed(both))
 })

@@ -1,0 +1,41 @@
+/** What a person writes in the editor, and what others save of the same page meanwhile. */
+import { changedFields, sameValue } from '../../values.ts'
+import type { ArtifactDocument, ArtifactTask } from './types.ts'
+
+/** The newest document with what somebody has changed since they began. Null: others have changed the same words. */
+export function mergeEdits(
+  begun: ArtifactDocument,
+  written: ArtifactDocument,
+  newest: ArtifactDocument,
+): ArtifactDocument | null {
+  const [before, now, theirs] = [begun, written, newest].map(document => ({ ...document, tasks: [] }))
+  const words = mergeFields(before!, now!, theirs!)
+  const tasks = mergeTasks(begun.tasks, written.tasks, newest.tasks)
+  return words && tasks && { ...words, tasks }
+}
+
+function mergeTasks(
+  begun: readonly ArtifactTask[],
+  written: readonly ArtifactTask[],
+  newest: readonly ArtifactTask[],
+): ArtifactTask[] | null {
+  const before = new Map(begun.map(task => [task.id, task]))
+  const merged = new Map(newest.map(task => [task.id, task]))
+  for (const task of written) {
+    const old = before.get(task.id)
+    if (sameValue(old, task)) continue
+    const theirs = merged.get(task.id)
+    const isNew = !old && !theirs
+    const next = isNew ? task : old && theirs ? mergeFields(old, task, theirs) : null
+    if (!next) return null
+    merged.set(task.id, next)
+  }
+  return [...merged.values()]
+}
+
+function mergeFields<Fields extends object>(begun: Fields, written: Fields, newest: Fields): Fields | null {
+  const changed = changedFields(begun, written)
+  const isFree = (Object.keys(changed) as (keyof Fields)[]).every(name =>
+    sameValue(newest[name], begun[name]) || sameValue(newest[name], written[name]))
+  return isFree ? { ...newest, ...changed } : null
+}
