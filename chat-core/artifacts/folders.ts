@@ -1,6 +1,6 @@
 /** Keeping the library in order: its folders, and in which of them a page lies. */
-import { getDriveFile } from '../api/drive.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { getDriveFile, getFolder } from '../api/drive.ts'
+import { isUnanswered } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { disambiguateSpaceNames, hasPermission } from '../drive/spaces.ts'
@@ -11,6 +11,9 @@ import type { ArtifactsFields, ArtifactsStore } from './state.ts'
 
 type Stores = { artifacts: ArtifactsStore; chat: ChatStore }
 type Module = { key: string; name: string }
+
+/** Agents may save several times a second. */
+const MOST_ATTEMPTS = 4
 
 const idOf = ({ folder }: ArtifactLibraryFolder) => folder.folder_id
 export const isLibraryTop = ({ path }: ArtifactLibraryFolder) => path.length === 0
@@ -71,8 +74,18 @@ export async function changeFolders(
   change: FolderChange,
 ): Promise<void> {
   const isSameAccount = sameAccount(chat.getState)
-  const folderId = await makeChange(libraryOf(chat, selected), selected, change).catch((error: unknown) => {
-    // Somebody may have changed the folder, or the answer got lost: the next attempt starts from what is there.
+  const { client } = chat.getState()
+  const make = () => makeChange(libraryOf(chat, selected), selected, change)
+  /** The answer got lost. A folder that is made again is the one that is there. */
+  async function makeSure(error: unknown): Promise<string> {
+    if (!isUnanswered(error) || !isSameAccount()) throw error
+    if (!('rename' in change)) return make()
+    const { folder } = await getFolder(client, idOf(selected!))
+    if (folder.name !== change.rename.trim()) throw error
+    return folder.folder_id
+  }
+  const folderId = await make().catch(makeSure).catch((error: unknown) => {
+    // Somebody may have changed the folder: the next attempt starts from what is there.
     if (isSameAccount()) void artifacts.getState().refresh()
     throw error
   })
@@ -103,15 +116,18 @@ export async function movePage({ artifacts, chat }: Stores, { file, space }: Lib
   const { client } = chat.getState()
   const isSameAccount = sameAccount(chat.getState)
   const { file_id } = file
-  // Whoever saves the page meanwhile doesn't keep it from being moved.
-  const { revision } = await getDriveFile(client, file_id)
-  try {
-    await libraryForActiveAccount(chat, space.company_slug).move({ file_id, revision, folder_id: folderId })
-  } catch (error) {
-    // The answer may have got lost on its way back.
-    const isUnknown = error instanceof ZeltoHttpError && error.isTransient
-    const now = isUnknown && isSameAccount() ? await getDriveFile(client, file_id).catch(() => null) : null
-    if (now?.folder_id !== folderId) throw error
+  for (let attempt = 1; ; attempt += 1) {
+    // Whoever saves the page meanwhile doesn't keep it from being moved.
+    const { revision } = await getDriveFile(client, file_id)
+    try {
+      await libraryForActiveAccount(chat, space.company_slug).move({ file_id, revision, folder_id: folderId })
+      break
+    } catch (error) {
+      // The answer may have got lost on its way back, or somebody has saved just now.
+      const now = isSameAccount() ? await getDriveFile(client, file_id).catch(() => null) : null
+      if (now?.folder_id === folderId) break
+      if (!now || now.revision === revision || attempt === MOST_ATTEMPTS) throw error
+    }
   }
   if (!isSameAccount()) return
   await artifacts.getState().refresh()

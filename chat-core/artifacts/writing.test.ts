@@ -261,7 +261,7 @@ test('newer text follows a version that was saved while another account was open
 })
 
 test('folders are made where the rules allow, renamed, and pages move between them', async () => {
-  const { artifacts, chat, client } = await openLibrary()
+  const { artifacts, chat, client, wire } = await openLibrary()
   const stores = { artifacts, chat }
   await expect(changeFolders(stores, null, { name: 'Skisser' })).rejects.toThrow('ikke et produkt eller en modul')
   const { folders, items } = artifacts.getState()
@@ -272,7 +272,11 @@ test('folders are made where the rules allow, renamed, and pages move between th
   // The company that is chosen is another one than the room's.
   await chat.getState().selectCompany('solbakken')
   const logistics = folders.find(({ path }) => path[0] === 'Logistikk')!
+  // What was done counts as done, though the answer gets lost.
+  const { faults } = office.workspace
+  faults.add({ path: '/folders', method: 'POST', cut: true, times: 1 })
   await changeFolders(stores, logistics, { name: 'Skisser' })
+  faults.add({ path: '/folders/', method: 'PATCH', cut: true, times: 1 })
   await changeFolders(stores, selectedFolder(artifacts.getState()), { rename: 'Utkast' })
   const drafts = selectedFolder(artifacts.getState())!
   expect(drafts.path).toEqual(['Logistikk', 'Utkast'])
@@ -280,12 +284,18 @@ test('folders are made where the rules allow, renamed, and pages move between th
   await changeFolders(stores, drafts, { module: 'fleet' })
   expect(selectedFolder(artifacts.getState())!.path).toEqual(['Bilparken'])
 
-  // Renamed in Files since it was opened; the answer to the move gets lost.
+  // Renamed in Files since it was opened, and once more while it is moved; the answer to the move gets lost.
   await artifacts.getState().open('artifact-diagram')
-  const { revision } = await getDriveFile(client, 'artifact-diagram')
-  await updateDriveFile(client, 'artifact-diagram', { revision, title: 'Nytt navn' })
-  office.workspace.faults.add({ path: '/files/artifact-diagram', method: 'PATCH', cut: true, times: 1 })
-  await movePage(stores, artifacts.getState().active!, drafts.folder.folder_id)
+  const rename = async (title: string) => {
+    const { revision } = await getDriveFile(client, 'artifact-diagram')
+    await updateDriveFile(client, 'artifact-diagram', { revision, title })
+  }
+  await rename('Et navn')
+  const move = await wire.hold('/files/artifact-diagram', () =>
+    movePage(stores, artifacts.getState().active!, drafts.folder.folder_id))
+  await rename('Nytt navn')
+  faults.add({ path: '/files/artifact-diagram', method: 'PATCH', cut: true, times: 1 })
+  await move()
   expect(artifacts.getState().active).toMatchObject({ path: ['Logistikk', 'Utkast'], file: { title: 'Nytt navn' } })
 })
 
