@@ -2,7 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import {
   addFileGrant, deleteSpaceGrant, listFileGrants, listSpaceGrants, postSpaceGrant, removeFileGrant,
 } from '../api/drive.ts'
-import type { ApiClient } from '../api/client.ts'
+import { isUnanswered, type ApiClient } from '../api/client.ts'
 import { driveErrorText, isDeniedError } from '../api/driveErrors.ts'
 import type { DriveGrant, GrantBody } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
@@ -128,7 +128,11 @@ function createGrantsStore(chat: ChatStore, { driveUserNames }: GrantsWorld, acc
         ),
       remove: grantId =>
         change(
-          (client, id) => access.remove(client, id, grantId),
+          (client, id) => access.remove(client, id, grantId).catch(async (error: unknown) => {
+            // The answer got lost. The list tells whether the access did, too.
+            const isThere = !isUnanswered(error) || (await access.list(client, id)).some(one => one.grant_id === grantId)
+            if (isThere) throw error
+          }),
           grants => grants.filter(one => one.grant_id !== grantId),
           access.failed.remove,
         ),

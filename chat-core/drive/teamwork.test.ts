@@ -221,6 +221,7 @@ test('a colleague gets access, another role, and loses it', async () => {
   expect(await grants.getState().add({ ...grant!, role: 'contributor' })).toBe(true)
   expect((await open()).permissions).toContain('write')
   await eventually(() => expect(grants.getState()).toMatchObject({ grants: [{ role: 'contributor' }], loading: false }))
+  office.workspace.faults.add({ path: `/grants/${grant!.grant_id}`, method: 'DELETE', cut: true, times: 1 })
   expect(await grants.getState().remove(grant!.grant_id)).toBe(true)
   await expect(open()).rejects.toMatchObject({ status: 404 })
   expect(room.driveUserNames.getState().names.get(grant!.principal_id)).toBe('Jonas Berg')
