@@ -34,6 +34,8 @@ type Basis = { page: ArtifactDocument; own: ArtifactDocument }
 
 type Upload = { document: ArtifactDocument; place: ArtifactLibraryFolder; send: () => Promise<DriveFile> }
 
+const SAME_WORDS = 'Noen andre har endret det samme i mellomtiden. Kopier det du har skrevet, før du forkaster det.'
+
 /** Agents may save several times a second. */
 const MOST_ATTEMPTS = 4
 
@@ -146,7 +148,7 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
       const lost = unconfirmed?.basis?.own
       const merged = mergeEdits(begun, document, page) ?? (lost && mergeEdits(lost, document, page))
       if (merged) return merged
-      throw new ZeltoHttpError(409, 'others have changed the same words', { error: 'Dette er endret av noen andre.' })
+      throw new ZeltoHttpError(409, 'others have changed the same words', { error: SAME_WORDS })
     }
 
     async function readPage(known: DriveFile): Promise<{ file: DriveFile; html: string }> {

@@ -32,6 +32,7 @@ async function openLibrary(email = INGRID) {
   return { artifacts, chat, client, edit, wire, writing }
 }
 
+const sameWords = 'Noen andre har endret det samme i mellomtiden. Kopier det du har skrevet, før du forkaster det.'
 const cut = (path: string, times = 1) => office.workspace.faults.add({ path, method: 'POST', cut: true, times })
 const lost = (path: string) => office.workspace.faults.add({ path, method: 'POST', status: 502, times: 1 })
 
@@ -46,14 +47,14 @@ test('words that somebody else has changed too are refused, what was typed stays
   writing.getState().write({ content: 'Mine notater' })
   await writing.getState().save()
   expect(writing.getState()).toMatchObject({
-    error: 'Dette er endret av noen andre.', saving: false, document: { content: 'Mine notater' },
+    error: sameWords, saving: false, document: { content: 'Mine notater' },
   })
   expect(await listVersions(client, 'artifact-plan')).toHaveLength(4)
 
   // The newest one opens below, which doesn't let this text write over it.
   await vi.waitFor(() => expect(readArtifactDocument(artifacts.getState().html ?? '')?.content).toBe('c'))
   await writing.getState().save()
-  expect(writing.getState().error).toBe('Dette er endret av noen andre.')
+  expect(writing.getState().error).toBe(sameWords)
   writing.getState().leave()
   await vi.waitFor(() => expect(artifacts.getState().html).not.toBeNull())
   await writing.getState().edit()
@@ -193,7 +194,7 @@ test.each([
   const { document, file } = await library.read('artifact-plan')
   await library.save({ document: { ...document, content: 'Ditt' }, file_id: file.file_id, revision: file.revision })
   await attempt('Mitt igjen')
-  expect(writing.getState()).toMatchObject({ error: 'Dette er endret av noen andre.', document: { content: 'Mitt igjen' } })
+  expect(writing.getState()).toMatchObject({ error: sameWords, document: { content: 'Mitt igjen' } })
 })
 
 test('a page opens after its save though the list can not be read, and a closed editor asks first', async () => {
