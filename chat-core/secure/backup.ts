@@ -31,7 +31,7 @@ export class NewerBackup extends Error {
   readonly found: BackupBlob
 
   constructor(found: BackupBlob) {
-    super('En annen enhet har lagret en sikkerhetskopi i mellomtiden.')
+    super('En annen enhet har lagret en sikkerhetskopi i mellomtiden. Din er ikke lagret.')
     this.found = found
   }
 }

@@ -3,6 +3,7 @@ import { act } from 'react'
 import { createRoot } from 'react-dom/client'
 import { expect, test, vi } from 'vitest'
 import { createChatStore } from '../../chat-core/chat/chatStore.ts'
+import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { NewerBackup } from '../../chat-core/secure/backup.ts'
 import type { BackupBlob } from '../../chat-core/secure/directory.ts'
 import { createSecureStore } from '../../chat-core/secure/store.ts'
@@ -24,8 +25,10 @@ test('the passphrase stays as it was sent until the backup is locked with it, an
     },
   })
   const page = document.body.appendChild(document.createElement('div'))
-  const stores = { chat: createChatStore(), secure } as Partial<Stores> as Stores
-  await act(async () => createRoot(page).render(<StoresProvider stores={stores}><EncryptedBackup /></StoresProvider>))
+  const notices = createNoticeStore()
+  const stores = { chat: createChatStore(), notices, secure } as Partial<Stores> as Stores
+  const root = createRoot(page)
+  await act(async () => root.render(<StoresProvider stores={stores}><EncryptedBackup /></StoresProvider>))
   const press = (label: string) =>
     act(async () => Array.from(page.querySelectorAll('button')).find(one => one.textContent === label)!.click())
   await press('Lag sikkerhetskopi')
@@ -54,4 +57,11 @@ test('the passphrase stays as it was sent until the backup is locked with it, an
     expect(page.textContent).toContain('av laptopen')
   }
   expect(replaced.slice(1)).toEqual([{ exists: false }, { exists: false }, newer])
+
+  // Who has left the settings hears of it elsewhere.
+  await press('Lagre sikkerhetskopi')
+  expect(notices.getState().notices).toEqual([])
+  await act(async () => root.unmount())
+  refuse(new Error('Ingen plass.'))
+  await expect.poll(() => notices.getState().notices).toMatchObject([{ text: 'Sikkerhetskopi av nøklene: Ingen plass.' }])
 })
