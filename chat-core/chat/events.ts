@@ -135,7 +135,10 @@ export function createEvents(
     if (event.event === 'message') {
       if (!isMessage(event.message)) return false
       messages.take(ref, [{ ...event.message, client_token: event.client_token ?? event.message.client_token }])
-      refreshInbox.soon()
+      // What I have sent from another device is no draft here any more.
+      const isDraftOver = event.message.sender_email === me && findRow(get().conversations, ref)?.draft
+      const refresh = isDraftOver ? refreshLists : refreshInbox
+      refresh.soon()
       return true
     }
     const decrypt = (message: Wire<Message>) =>

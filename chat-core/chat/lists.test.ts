@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { memorySessionStorage } from '../api/accounts.ts'
 import type { Conversation } from '../api/types.ts'
-import { patchConversation } from '../api/teamChat.ts'
+import { getConversation, patchConversation } from '../api/teamChat.ts'
 import { systemClock } from '../clock.ts'
 import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -254,6 +254,37 @@ test('an answer from one device leaves alone what another one writes, and what w
   await new Promise(done => setTimeout(done, 200))
   await two!.getState().openConversation(ref)
   await eventually(() => expect([rowOf(two!), field(two!)]).toEqual([undefined, '']))
+})
+
+test('what was written on or sent from another device is no draft here any more, unless it was touched', async () => {
+  const [one, two] = await Promise.all([0, 1].map(() => office.signIn(INGRID, { clock: fastClock(20) })))
+  const ref = directWith(one!, JONAS)
+  const field = () => two!.getState().drafts.getState().texts[ref]
+  const write = async (chat: ChatStore, text: string) => {
+    chat.getState().saveDraft(ref, text)
+    await eventually(async () => {
+      const { conversation } = await getConversation(chat.getState().client, ref)
+      expect(conversation?.draft?.text ?? '').toBe(text.trim())
+    })
+  }
+  await write(one!, 'Jeg kommer')
+  await two!.getState().openConversation(ref)
+  await eventually(() => expect(field()).toBe('Jeg kommer'))
+  await write(one!, 'Jeg kommer klokken ti')
+  await two!.getState().refreshConversations()
+  expect(field()).toBe('Jeg kommer klokken ti')
+  await eventually(() => expect(two!.getState().connected).toBe(true))
+  await one!.getState().openConversation(ref)
+  await write(one!, '')
+  await one!.getState().send('Jeg kommer klokken ti')
+  await eventually(() => expect(field()).toBe(''))
+
+  await write(one!, 'Jeg')
+  await two!.getState().refreshConversations()
+  expect(field()).toBe('')
+  two!.getState().saveDraft(ref, 'Vi kommer ')
+  await two!.getState().refreshConversations()
+  expect(field()).toBe('Vi kommer ')
 })
 
 test('a draft of a secure conversation stays here, and none reaches another account', async () => {
