@@ -99,6 +99,33 @@ test('an answer from before a change brings nothing back, and rows return only t
   expect(subjects(mail)).not.toContain(MILL)
 })
 
+test('what is taken back is as it was before', async () => {
+  const { mail } = await openMail()
+  const { act, refresh, setFolder } = mail.getState()
+  await refresh()
+  const counts = () => mail.getState().threads.map(thread => [thread.subject, thread.unread_count ?? 0])
+  await act([findThread(mail, 'Rundstykker')], 'read')
+  await act([findThread(mail, 'rugmel')], 'unread')
+  const [before, sum] = [counts(), unread(mail)]
+  for (const action of ['read', 'unread'] as const) {
+    await act(mail.getState().threads, action)
+    await mail.getState().notice!.undo!()
+    expect([counts(), unread(mail)]).toEqual([before, sum])
+    await refresh()
+    expect([counts(), unread(mail)]).toEqual([before, sum])
+  }
+
+  await act([findThread(mail, 'rugmel')], 'archive')
+  await setFolder('archived')
+  const archived = subjects(mail)
+  await act([findThread(mail, 'rugmel')], 'trash')
+  await mail.getState().notice!.undo!()
+  await refresh()
+  expect(subjects(mail)).toEqual(archived)
+  await setFolder('inbox')
+  expect(subjects(mail)).not.toContain(MILL)
+})
+
 test('what was archived stays away while the server is slow, and what was taken back is there', async () => {
   const { mail, wire } = await openMail()
   await mail.getState().refresh()
