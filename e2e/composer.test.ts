@@ -109,8 +109,9 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   const file = join(profile, 'oppskrift.txt')
   writeFileSync(file, 'Mel, vann og salt')
   const devtools = await page.context().newCDPSession(page)
+  let files = [file]
   async function drag(...types: ('dragEnter' | 'dragOver' | 'drop')[]) {
-    const data = { items: [], files: [file], dragOperationsMask: 1 }
+    const data = { items: [], files, dragOperationsMask: 1 }
     for (const type of types) await devtools.send('Input.dispatchDragEvent', { type, x: 700, y: 300, data })
   }
   const waiting = page.getByRole('group', { name: /klar til sending/ })
@@ -140,6 +141,17 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   await page.getByPlaceholder('2 filer · skriv en bildetekst…').fill('Til i morgen')
   await press(page, 'Send 2 filer')
   await message(page, 'Til i morgen').getByText('oppskrift.txt').waitFor()
+
+  files = [profile]
+  await drag('dragEnter', 'dragOver', 'drop')
+  await page.getByText('Mapper kan ikke lastes opp ennå.').waitFor()
+  // However many files wait, the field is in sight.
+  files = Array.from({ length: 40 }, (_, at) => join(profile, `${at}.txt`))
+  for (const name of files) writeFileSync(name, name)
+  await drag('dragEnter', 'dragOver', 'drop')
+  await expect.poll(() => waiting.count()).toBe(40)
+  const { y, height } = (await composer(page).boundingBox())!
+  expect(y + height).toBeLessThan(await page.evaluate(() => innerHeight))
 
   const address = page.url()
   await openConversation(page, 'Lønnssamtaler')

@@ -10,6 +10,12 @@ export function filesFromTransfer(transfer: Pick<DataTransfer, 'files' | 'items'
   return [...new Set(files)].filter(file => file.size > 0).map(pickedFile)
 }
 
+/** Nobody can read a folder's bytes, and it looks like a file until somebody tries. */
+export const holdsFolder = (transfer: Pick<DataTransfer, 'items'> | null) =>
+  Array.from(transfer?.items ?? []).some(item => item.kind === 'file' && item.webkitGetAsEntry()?.isDirectory)
+
+export const FOLDER_REFUSED = 'Mapper kan ikke lastes opp ennå. Slipp filene i mappen i stedet.'
+
 /** Also for a file input's files. */
 export const pickedFile = (file: File): PickedFile => ({
   blob: file,

@@ -1,6 +1,6 @@
 import { useEffect, type RefObject } from 'react'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
-import { filesFromTransfer } from '../../chat-core/attachments/transfer.ts'
+import { filesFromTransfer, FOLDER_REFUSED, holdsFolder } from '../../chat-core/attachments/transfer.ts'
 import { canTakeFocus } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 
@@ -9,7 +9,7 @@ import { useStores } from '../stores.tsx'
  * that is.
  */
 export function useFileDropAndPaste(ref: ConversationRef, foot: RefObject<HTMLElement | null>, active: boolean): void {
-  const { attachments, composer } = useStores()
+  const { attachments, composer, notices } = useStores()
   useEffect(() => {
     if (!active) return
     const { setDragging } = composer.getState()
@@ -20,6 +20,10 @@ export function useFileDropAndPaste(ref: ConversationRef, foot: RefObject<HTMLEl
       && !(target instanceof Element && target.closest('[aria-modal], [role=dialog]'))
 
     function stage(event: Event, transfer: DataTransfer | null) {
+      if (holdsFolder(transfer)) {
+        event.preventDefault()
+        return notices.getState().show({ key: 'folder', text: FOLDER_REFUSED, tone: 'error', retrying: false })
+      }
       const files = filesFromTransfer(transfer)
       if (files.length === 0) return
       event.preventDefault()
@@ -57,7 +61,7 @@ export function useFileDropAndPaste(ref: ConversationRef, foot: RefObject<HTMLEl
       window.removeEventListener('blur', stopDragging)
       stopDragging()
     }
-  }, [attachments, composer, ref, foot, active])
+  }, [attachments, composer, notices, ref, foot, active])
 }
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true

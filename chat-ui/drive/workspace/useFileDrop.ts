@@ -1,9 +1,8 @@
 import { useEffect, useRef, useState, type DragEvent } from 'react'
 import type { PickedFile } from '../../../chat-core/api/types.ts'
-import { filesFromTransfer } from '../../../chat-core/attachments/transfer.ts'
+import { filesFromTransfer, FOLDER_REFUSED, holdsFolder } from '../../../chat-core/attachments/transfer.ts'
 import { isInternalDrag } from './dragging.ts'
 
-const refusalText = 'Mapper kan ikke lastes opp ennå. Slipp filene i mappen i stedet.'
 const refusalMs = 3500
 
 /** Lets the workspace take files of the machine. `accepts`: there is a place for them now. */
@@ -50,13 +49,10 @@ export function useFileDrop({ accepts, onFiles }: { accepts: boolean; onFiles: (
         end()
         if (!accepts) return
         // What was dropped can be read now, and not any more after a wait.
-        if (holdsFolder(event.dataTransfer)) return setRefused(refusalText)
+        if (holdsFolder(event.dataTransfer)) return setRefused(FOLDER_REFUSED)
         const files = filesFromTransfer(event.dataTransfer)
         if (files.length > 0) onFiles(files)
       },
     },
   }
 }
-
-const holdsFolder = ({ items }: DataTransfer) =>
-  Array.from(items).some(item => item.kind === 'file' && item.webkitGetAsEntry()?.isDirectory)
