@@ -43,6 +43,16 @@ test('somebody reads, puts away, answers and finds a half-written mail again', a
   await expect.poll(() => answer.evaluate(button => button === document.activeElement)).toBe(true)
   await page.keyboard.press('Enter')
   await body.fill('Takk for sist')
+  // Ctrl+Z knows what the assistant has written and taken back.
+  await press(page, 'Forbedre')
+  await expect.poll(() => body.inputValue()).toContain('Forbedre svaret')
+  await body.press('End')
+  await page.keyboard.type(' Ses!')
+  await press(page, 'Angre')
+  expect(await body.inputValue()).toBe('Takk for sist')
+  await body.press('Control+z')
+  expect(await body.inputValue()).toMatch(/Forbedre svaret.* Ses!$/)
+  await body.fill('Takk for sist')
   await page.keyboard.press('Escape')
   await press(page, 'Fortsett å skrive')
 

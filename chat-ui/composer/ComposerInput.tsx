@@ -5,7 +5,7 @@ import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
 import { EmojiButton } from '../emoji/EmojiButton.tsx'
-import { classes, IconButton, isFocusHeld, takeFocus } from '../kit/index.ts'
+import { classes, IconButton, isFocusHeld, takeFocus, typeInto } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { UploadTray } from '../uploads/UploadTray.tsx'
 import styles from './ComposerInput.module.css'
@@ -15,7 +15,6 @@ import type { MentionablePerson } from './mentions.ts'
 import { ScreenshotButton, type ScreenshotControls } from './ScreenshotButton.tsx'
 import { shouldSendOnEnter } from './sendText.ts'
 import { Note, ReplyStrip, ScreenshotNotes, type ReplyTarget } from './strips.tsx'
-import { typeInto } from './typeInto.ts'
 
 export type ComposerInputProps = {
   value?: string

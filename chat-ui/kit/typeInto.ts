@@ -8,3 +8,10 @@ export function typeInto(field: HTMLTextAreaElement, text: string, start: number
   field.setRangeText(text, start, end, 'end')
   field.dispatchEvent(new InputEvent('input', { bubbles: true }))
 }
+
+/** Replaces what stands in a field. Whoever is at something else by then goes on there. */
+export function retype(field: HTMLTextAreaElement, text: string): void {
+  const { activeElement: at } = document
+  typeInto(field, text, 0, field.value.length)
+  if (at instanceof HTMLElement && at !== document.body) at.focus({ preventScroll: true })
+}
