@@ -144,9 +144,10 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
     function nextText(): ArtifactDocument {
       if (!basis || basis.page === basis.own) return document
       const { own: begun, page } = basis
-      // Others may have gone on from a version of ours whose answer got lost.
+      // Others may have gone on from a version of ours whose answer got lost. Then it has all that was written by then.
       const lost = unconfirmed?.basis?.own
-      const merged = mergeEdits(begun, document, page) ?? (lost && mergeEdits(lost, document, page))
+      const hasArrived = lost && sameValue(mergeEdits(begun, lost, page), page)
+      const merged = mergeEdits(hasArrived ? lost : begun, document, page)
       if (merged) return merged
       throw new ZeltoHttpError(409, 'others have changed the same words', { error: SAME_WORDS })
     }
@@ -187,9 +188,9 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
   }
 }
 
-/** A page that was renamed in Files keeps that name. */
-export const withTitleOf = ({ title }: DriveFile, document: ArtifactDocument): ArtifactDocument =>
-  ({ ...document, title: title || document.title })
+/** A page that was renamed in Files keeps that name. One that was uploaded there is called as its file, which is no title. */
+export const withTitleOf = ({ title }: Pick<DriveFile, 'title'>, document: ArtifactDocument): ArtifactDocument =>
+  title && !/\.(htm|html|xhtml)$/i.test(title) ? { ...document, title } : document
 
 /** At once, whatever a new list says and however long it takes. */
 function show(artifacts: ArtifactsStore, { file, place }: { file: DriveFile; place: ArtifactLibraryFolder | null }): void {

@@ -10,6 +10,7 @@ import { artifactTemplate } from './document/templates.ts'
 import { changeFolders, countPages, foldersIn, loadModules, movePage } from './folders.ts'
 import { createArtifactGeneratorStore } from './generatorStore.ts'
 import { readArtifactDocument } from './page/page.ts'
+import { withTitleOf } from './pageSaving.ts'
 import { openArtifact, shownArtifact } from './showing.ts'
 import { selectedFolder } from './state.ts'
 import { createArtifactWritingStore } from './writingStore.ts'
@@ -110,6 +111,7 @@ test.each([
   await edit('artifact-plan')
   const { addTask, save, write, writeTask } = writing.getState()
   write({ content: 'Mine notater' })
+  addTask()
   fail('/versions')
   await save()
   if (!writing.getState().document) await edit('artifact-plan')
@@ -120,14 +122,22 @@ test.each([
   await rename('Nytt bakeri')
   write({ content: 'Mine nye notater' })
   writeTask(2, { title: 'Kjøpe ovner' })
-  addTask()
+  writeTask(7, { title: 'Vaske' })
   await save()
   expect(writing.getState()).toMatchObject({ document: null, error: null })
   const { document, file } = await library.read('artifact-plan')
   expect([file.title, document!.title, document!.content]).toEqual(['Nytt bakeri', 'Nytt bakeri', 'Mine nye notater'])
-  expect(document!.tasks).toHaveLength(8)
+  expect(document!.tasks.slice(7)).toMatchObject([{ title: 'Vaske' }])
   expect(document!.tasks[2]).toMatchObject({ id: 'ovner', title: 'Kjøpe ovner', detail: 'Bestilt' })
   expect(document!.tasks[5]).toMatchObject({ id: 'skilt', status: 'done' })
+})
+
+test.each([
+  ['Nytt navn', 'Nytt navn'],
+  ['plan (2).HTML', 'Plan'],
+  ['', 'Plan'],
+])('a page that is called «%s» in Files is edited as «%s»', (title, shown) => {
+  expect(withTitleOf({ title }, artifactTemplate('plan', 'Plan')).title).toBe(shown)
 })
 
 test('new notes leave steps, sections and feed as they were, and the page opens in its new version', async () => {
@@ -193,8 +203,10 @@ test.each([
   const library = libraryForActiveAccount(chat)
   const { document, file } = await library.read('artifact-plan')
   await library.save({ document: { ...document, content: 'Ditt' }, file_id: file.file_id, revision: file.revision })
-  await attempt('Mitt igjen')
-  expect(writing.getState()).toMatchObject({ error: sameWords, document: { content: 'Mitt igjen' } })
+  for (const content of ['Mitt', 'Mitt igjen']) {
+    await attempt(content)
+    expect(writing.getState()).toMatchObject({ error: sameWords, document: { content } })
+  }
 })
 
 test('a page opens after its save though the list can not be read, and a closed editor asks first', async () => {

@@ -23,8 +23,8 @@ function mergeTasks(
   const merged = new Map(newest.map(task => [task.id, task]))
   for (const task of written) {
     const old = before.get(task.id)
-    if (sameValue(old, task)) continue
     const theirs = merged.get(task.id)
+    if (sameValue(old, task) || sameValue(theirs, task)) continue
     const isNew = !old && !theirs
     const next = isNew ? task : old && theirs ? mergeFields(old, task, theirs) : null
     if (!next) return null
