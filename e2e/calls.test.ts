@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, vi } from 'vitest'
-import { call, fault, people, signIn, test, type Person } from './support/app.ts'
+import { call, cutLine, fault, people, signIn, test, type Person } from './support/app.ts'
 import { composer, message, openConversation, press, row } from './support/page.ts'
 
 /** Waits until so many pictures move. */
@@ -48,6 +48,18 @@ test('a colleague is called, answers, and both see and hear each other beside th
   await his.keyboard.press('Enter')
   await press(hers, /^Chat$/)
   await hers.getByRole('log').getByText('Hører du meg?').getByRole('link').click()
+
+  // What is written while the line is away stays in the field, and can be sent when it is back.
+  await his.getByRole('textbox', { name: 'Melding til møtet' }).fill('Hører dere meg?')
+  await cutLine(people()[1]!, 600)
+  await hers.getByText('1 deltaker ·').waitFor()
+  await his.keyboard.press('Enter')
+  await his.getByText('Meldingen ble ikke sendt. Prøv igjen.').waitFor()
+  expect(await his.getByText('2 deltakere ·').isVisible()).toBe(true)
+  await cutLine(people()[1]!, 0)
+  await Promise.all([hers, his].map(page => seesPictures(page, 2)))
+  await press(his, 'Send')
+  await hers.getByRole('log').getByText('Hører dere meg?').waitFor()
 
   await jonas.getByText('pågår i møtevinduet').waitFor()
   await openConversation(jonas, 'Ingrid Aune')

@@ -9,6 +9,8 @@ const bytes = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)
 function room(...names: string[]) {
   const seats = new Map<string, InCall>()
   const muted: string[] = []
+  /** Their line is gone, and nobody has noticed. */
+  const cutOff = new Set<string>()
   let timers: { at: number; run: () => void }[] = []
   let now = 0
   const enter = (name: string) => {
@@ -18,7 +20,10 @@ function room(...names: string[]) {
       host: () => names[0]!,
       onAskedToMute: () => muted.push(name),
       async publish(frame, to) {
-        for (const [other, seat] of seats) if (other !== name && (!to || to === other)) seat.onFrame(frame, me)
+        for (const [other, seat] of seats) {
+          const isReached = other !== name && !cutOff.has(name) && !cutOff.has(other)
+          if (isReached && (!to || to === other)) seat.onFrame(frame, me)
+        }
         return true
       },
       clock: {
@@ -33,7 +38,9 @@ function room(...names: string[]) {
   }
   return {
     muted,
+    cutOff,
     enter,
+    pass: (ms: number) => void (now += ms),
     leave(name: string) {
       seats.delete(name)
       for (const seat of seats.values()) seat.onParticipantLeft(name)
@@ -136,6 +143,30 @@ test('what could not be sent does not stay among what was', async () => {
   expect([await call.toggleHand(), call.getState().hands]).toEqual([false, []])
   expect([await call.toggleHand(), call.getState().hands]).toEqual([true, ['bo']])
   expect([await call.toggleHand(), call.getState().hands]).toEqual([false, ['bo']])
+})
+
+test('what was written into a line that had gone arrives once, when it is back', () => {
+  const { people: [anna, bo, cai], cutOff, enter, pass, settle } = room('anna', 'bo', 'cai')
+  settle()
+  const read = (one: InCall) => one.getState().chat.map(({ text }) => text)
+  void bo!.sendChat('Hei')
+  for (const name of ['bo', 'cai']) cutOff.add(name)
+  void bo!.sendChat('Hører dere meg?')
+  pass(30_000)
+  cutOff.delete('bo')
+  bo!.greet()
+  settle()
+  expect([read(anna!), read(cai!)]).toEqual([['Hei', 'Hører dere meg?'], ['Hei']])
+  cutOff.delete('cai')
+  cai!.greet()
+  settle()
+  for (const one of [anna!, bo!, cai!]) expect(read(one)).toEqual(['Hei', 'Hører dere meg?'])
+
+  // It is no news for whoever comes later.
+  pass(180_000)
+  const dina = enter('dina')
+  settle()
+  expect(read(dina)).toEqual([])
 })
 
 test('a pin follows presses, and goes with the person', () => {

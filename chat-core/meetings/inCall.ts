@@ -11,6 +11,8 @@ import {
 /** Hands are told in their order, so that whoever comes late sees the same queue as everybody else. */
 const TURN_MS = 150
 const LAST_TURN_MS = 1500
+/** For so long a line may have been gone before anybody noticed, and was then looked for. */
+const DOUBT_MS = 180_000
 
 export type InCallWorld = {
   /** To everybody, or to one person. Answers whether it was sent. */
@@ -48,6 +50,8 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
   let handRaised = false
   let handChanges = 0
   let hasGreeted = false
+  /** When the others saw me come again. */
+  let returnedAt = 0
 
   const change = (next: (state: InCallState) => InCallState) => store.setState(state => next(state))
   const send = (signal: MeetingSignal) => publish(encodeMeetingSignal(signal))
@@ -59,6 +63,15 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
     reduce(signal, me(), true)
     return sending
   }
+
+  /**
+   * What I wrote shortly before I came again: the line may have been gone already. Whoever has read it knows it by its id.
+   */
+  const linesInDoubt = () =>
+    store.getState().chat
+      .filter(({ mine, at }) => mine && at < returnedAt && at > clock.now() - DOUBT_MS)
+      .map(({ key, senderIdentity, text }): MeetingSignal =>
+        ({ t: 'chat', id: key.slice(senderIdentity.length + 1), text }))
 
   return {
     ...store,
@@ -76,6 +89,8 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
       // This client never records.
       const replies = helloReplies(signal, { handRaised, recording: false, isHost: false })
       if (replies.length === 0) return
+      // Their line may have been gone together with mine.
+      replies.push(...linesInDoubt())
       const turn = Math.max(0, store.getState().hands.indexOf(me().identity))
       clock.setTimeout(() => replies.forEach(send), Math.min(turn * TURN_MS, LAST_TURN_MS))
     },
@@ -95,8 +110,10 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
     onParticipantLeft: identity => change(state => dropParticipant(state, identity)),
 
     greet() {
+      if (hasGreeted) returnedAt = clock.now()
       hasGreeted = true
       void send({ t: 'hello' })
+      linesInDoubt().forEach(send)
       // A hand that went up before I had a seat stands there without an identity.
       change(state => ({
         ...state,

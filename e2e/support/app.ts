@@ -84,6 +84,9 @@ export async function fault(rule: Fault) {
 /** Rings somebody as a colleague who has no app open. */
 export const call = (from: Person, to: Person) => control('/calls', { from: from.email, to: to.email })
 
+/** Takes somebody's line to the meetings away for a while. */
+export const cutLine = ({ email }: Person, seconds: number) => control('/media/cut', { email, seconds })
+
 const control = (path: string, body: object) =>
   fetch(controlAddress(path), {
     method: 'POST',
