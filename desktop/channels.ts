@@ -88,7 +88,11 @@ export function registerChannels(
   handle('zelto:marivent:signIn', () => portal.signIn())
 
   handle('zelto:mote:open', address => meeting.open(address))
-  handle('zelto:room:open', seat => room.open(seat))
+  handle('zelto:room:open', seat => {
+    // It has a microphone of its own, and nobody shall be heard in two meetings.
+    meeting.close()
+    return room.open(seat)
+  })
   handle('zelto:room:close', () => {
     room.close()
     return done

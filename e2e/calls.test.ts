@@ -84,7 +84,9 @@ test('a call that the app can\'t join goes on on the workspace\'s own page, unti
   const { page } = await openApp({ testPicture: true })
   await signIn(page, ingrid)
   await page.getByRole('list', { name: 'Samtaler' }).waitFor()
-  await fault({ path: '/join', method: 'POST', status: 503, body: { error: 'Møtet svarer ikke.' }, times: 1 })
+  const failToJoin = () =>
+    fault({ path: '/join', method: 'POST', status: 503, body: { error: 'Møtet svarer ikke.' }, times: 1 })
+  await failToJoin()
   await call(jonas, ingrid)
   await press(page, 'Svar')
 
@@ -93,9 +95,19 @@ test('a call that the app can\'t join goes on on the workspace\'s own page, unti
   await page.getByText('Samtale: Møtet svarer ikke.').waitFor()
   expect(await room.evaluate(() => 'zelto' in window)).toBe(false)
 
-  const devTools = await room.context().newCDPSession(room)
+  // One meeting at a time, whichever comes first.
+  await call(jonas, ingrid)
+  await Promise.all([room.waitForEvent('close'), press(page, 'Svar')])
+  const next = await meetingWindow(page)
+  await page.getByText('pågår i møtevinduet').waitFor()
+  await failToJoin()
+  await call(jonas, ingrid)
+  await Promise.all([next.waitForEvent('close'), press(page, 'Svar')])
+  const last = await meetingWindow(page, '/s/mote')
+
+  const devTools = await last.context().newCDPSession(last)
   await devTools.send('Network.clearBrowserCookies')
-  await Promise.all([room.waitForEvent('close'), room.reload().catch(() => undefined)])
+  await Promise.all([last.waitForEvent('close'), last.reload().catch(() => undefined)])
 })
 
 test('somebody books a meeting room for a group, which finds the way there in the conversation', async ({ openApp }) => {

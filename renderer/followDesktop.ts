@@ -33,7 +33,7 @@ export function followDesktop(stores: Stores): () => void {
       if (session !== before.session) void desktop.followScreen(session?.deviceId ?? null)
     }),
     stores.meetingWindow.follow(desktop),
-    desktop.onMeetingClosed(stores.meetingFlows.hangUpRinging),
+    desktop.onMeetingClosed(stores.meetingFlows.leavePage),
     desktop.onNotificationAction(action => void act(action)),
     watchNotifications({
       chat,

@@ -77,6 +77,25 @@ test('a colleague is rung once, answers, and both are in the same room', async (
   jonas.stop()
 })
 
+test('nobody is heard in the app and on the workspace\'s own meeting page at once', async () => {
+  const [ingrid, jonas] = [await open(INGRID), await open(JONAS)]
+  await ingrid.meetings.getState().join('morgen01')
+  await jonas.flows.startMeeting(directWith(jonas.chat, INGRID), 'audio')
+  const call = await ringing(ingrid)
+  office.workspace.faults.add({ path: '/join', status: 503, times: 2 })
+  await ingrid.flows.answer(call, 'audio', () => Promise.reject(new Error('Ingen side')))
+  expect(ingrid.meetings.getState().active?.code).toBe('morgen01')
+  await ingrid.flows.answer(call, 'audio', async () => {})
+  expect(ingrid.meetings.getState().active).toBeNull()
+
+  // The page closes for the next meeting, whose call rings on.
+  await ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'audio')
+  ingrid.flows.leavePage()
+  expect(ingrid.calls.getState().outgoing).toMatchObject({ over: false, rings: [{ state: 'ringing' }] })
+  ingrid.stop()
+  jonas.stop()
+})
+
 test('an unanswered call leaves one message, and rings again when it is asked to', async () => {
   const [ingrid, jonas] = [await open(INGRID), await open(JONAS)]
   const ref = directWith(ingrid.chat, JONAS)
