@@ -50,8 +50,8 @@ export function InviteLinksPanel({ onShare, onClose }: { onShare: (link: string)
           onChange={setName}
         />
         <PrimaryPillButton type="submit" label="Lag lenke" busy={busy} />
+        <ErrorLine text={error} />
       </form>
-      <ErrorLine text={error} />
       {fresh && (
         <div className={styles.fresh}>
           <Text as="p" size="label" className={styles.hand}>KOPIER DEN NÅ — DEN VISES BARE ÉN GANG</Text>
