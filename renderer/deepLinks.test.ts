@@ -18,7 +18,7 @@ test.each<[string, string | null, object]>([
   [`vaduzuzev://filer/leie?environment=${stage}`, dev, { kind: 'nothing' }],
   [`vaduzuzev://artifacts/plan?environment=${stage}`, stage, { kind: 'artifact', fileId: 'plan' }],
   [`${stage}/s/zelto-artifacts?file=plan&client=a`, stage, { kind: 'artifact', fileId: 'plan' }],
-  [`${stage}/mote/ABC123`, stage, { kind: 'meeting', code: 'abc123' }],
+  [`${stage}/mote/ABC123`, stage, { kind: 'meeting', code: 'abc123', guestLink: `${stage}/mote/abc123` }],
   [`${stage}/mote/ABC123#i=a-B`, stage, { kind: 'meeting', code: 'abc123', guestLink: `${stage}/mote/abc123#i=a-B` }],
   ['vaduzuzev://mote/abc123#i=a-B', stage, { kind: 'meeting', code: 'abc123', guestLink: `${stage}/mote/abc123#i=a-B` }],
   [`${stage}/mote/ABC123`, dev, { kind: 'nothing' }],
@@ -42,5 +42,5 @@ test.each([
     meetings: { getState: () => ({ stage: (meeting: object) => opened.push(meeting) }) },
   }
   expect(openInApp(stores as never, link)).toBe(opens)
-  expect(opened).toEqual(opens ? [{ code: 'abc123' }] : [])
+  expect(opened).toEqual(opens ? [{ code: 'abc123', guestLink: `${stage}/mote/abc123` }] : [])
 })

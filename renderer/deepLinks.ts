@@ -21,8 +21,8 @@ export type LinkTarget =
   | { kind: 'artifact'; fileId: string }
   | { kind: 'file'; fileId: string }
   | { kind: 'conversation'; ref: ConversationRef; seq?: number }
-  /** `guestLink`: the whole address, when it lets a guest in. */
-  | { kind: 'meeting'; code: string; guestLink?: string }
+  /** `guestLink`: where a browser lets in whoever can't come by their account. */
+  | { kind: 'meeting'; code: string; guestLink: string }
   | { kind: 'nothing' }
 
 /** `baseUrl` is the environment of the open account; null while there is none. */
@@ -40,8 +40,8 @@ export function readDeepLink(link: string, baseUrl: string | null): LinkTarget {
   const isElsewhere = link.startsWith('https:') && !sameEnvironment(link, baseUrl)
   const code = isElsewhere ? null : meetingCodeFromText(link)
   if (!code) return { kind: 'nothing' }
-  const [invitation] = /#i=.+/.exec(link) ?? []
-  return { kind: 'meeting', code, ...(invitation && { guestLink: meetingLink(baseUrl, code) + invitation }) }
+  const [invitation = ''] = /#i=.+/.exec(link) ?? []
+  return { kind: 'meeting', code, guestLink: meetingLink(baseUrl, code) + invitation }
 }
 
 function isInvitation(link: string): boolean {

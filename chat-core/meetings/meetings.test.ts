@@ -96,6 +96,15 @@ test('nobody is heard in the app and on the workspace\'s own meeting page at onc
   jonas.stop()
 })
 
+test('a group is rung without its guests', async () => {
+  const { calls, chat, flows, stop } = await open('tariq.hussain@fjordfrakt.example')
+  const group = chat.getState().conversations.find(({ guest_count: guests }) => guests === 1)!
+  await flows.ring(group.conversation_id, 'audio')
+  expect(calls.getState().error).toBeNull()
+  expect(calls.getState().outgoing!.callees).toHaveLength(3)
+  stop()
+})
+
 test('an unanswered call leaves one message, and rings again when it is asked to', async () => {
   const [ingrid, jonas] = [await open(INGRID), await open(JONAS)]
   const ref = directWith(ingrid.chat, JONAS)

@@ -114,7 +114,9 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
     const known = row.participants?.length
       ? row.participants
       : (await getConversation(clientFor(session), row.conversation_id)).conversation?.participants
-    const present = (known ?? []).filter(member => !member.left_at).map(member => member.member_email)
+    // Guests are from elsewhere, and nobody can be rung outside the company.
+    const present = (known ?? []).filter(member => !member.left_at && member.role !== 'guest')
+      .map(member => member.member_email)
     const callees = othersIn(present, session)
     if (callees.length === 0) throw new Error('Ingen å ringe i samtalen')
     return callees

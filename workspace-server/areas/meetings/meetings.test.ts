@@ -159,6 +159,19 @@ test('a code lets colleagues of any company in, until the host ends the meeting'
   expect(await as('Jonas')(path('/join'), {})).toMatchObject({ status: 410, error: 'Møtet er avsluttet.' })
 })
 
+test('guests of a conversation come in by the link that the host has posted there', async () => {
+  const { room } = await as('Tariq')('/mote/rooms?company=fjordfrakt', { title: 'Levering' })
+  const join = () => as('Jonas')(`/mote/rooms/${room.join_code}/join`, {})
+  const { conversations } = await createCaller(workspace, 'Tariq').get('/conversations?company=fjordfrakt')
+  const { conversation_id: id } = conversations.find((row: any) => row.title === 'Levering til bakeriet')
+  const post = (sender: string) =>
+    workspace.core.messages.post(emailOf(sender), 'fjordfrakt', id, { body: `https://x/mote/${room.join_code}` })
+  post('Jonas')
+  expect(await join()).toMatchObject({ status: 404 })
+  post('Tariq')
+  expect(await join()).toMatchObject({ ok: true, role: 'participant', company: 'fjordfrakt' })
+})
+
 test('a planned meeting begins with whoever comes first, and calls of others are not listed', async () => {
   const titles = async (name: string) =>
     (await as(name)('/mote/rooms?company=solbakken')).rooms.map((room: any) => `${room.title} ${room.status}`)

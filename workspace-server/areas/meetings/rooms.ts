@@ -52,7 +52,9 @@ export function roomRoutes(app: App, core: Core, lobby: Lobby) {
   /** The code alone finds the room: whoever follows a link needn't know whose meeting it is. */
   app.post(`${ROOMS}/:code/join`, c => {
     const found = findRoom(core, c.req.param('code'))
-    if (!found || !people.worksIn(c.var.me, found.company)) throw new Refusal(404, 'Møtet finnes ikke.')
+    if (!found || !(people.worksIn(c.var.me, found.company) || isAsked(core, c.var.me, found))) {
+      throw new Refusal(404, 'Møtet finnes ikke.')
+    }
     requireLive(found)
     const room = openRoom(core, found)
     return c.json({ ok: true, ...seatIn(core, c.var.me, room), role: roleOf(c, room), company: room.company })
@@ -87,6 +89,18 @@ export function requireLive({ status }: RoomRow) {
 export function requireHost(c: Call, room: RoomRow) {
   if (roleOf(c, room) !== 'host') throw new Refusal(403, 'Bare verten kan gjøre dette.')
 }
+
+/** Guests of a conversation may come to the meeting to which its host has posted the way there. */
+const isAsked = ({ db }: Core, guest: string, { company, created_by: host, join_code: code }: RoomRow) =>
+  db.get(
+    `SELECT 1 FROM members g JOIN conversations c ON c.id = g.conversation_id JOIN messages m ON m.conversation_id = c.id
+     WHERE g.email = ? AND g.role = 'guest' AND g.left_at IS NULL AND c.company = ?
+       AND m.sender = ? AND m.deleted = 0 AND instr(m.body, ?)`,
+    guest,
+    company,
+    host,
+    `/mote/${code}`,
+  ) !== undefined
 
 const roleOf = (c: Call, room: RoomRow) => (room.created_by === c.var.me ? 'host' : 'participant')
 
