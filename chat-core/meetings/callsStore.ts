@@ -56,6 +56,11 @@ export type OutgoingActions = {
     withVideo: boolean,
     goesOn?: () => boolean,
   ): void
+  /**
+   * Whether I have to go back to the room of my own call, now that I am in that of `theirs`: two who ring each other and
+   * both answer change places. Answers false once `goesOn` does.
+   */
+  isAwaitedIn(mine: OutgoingCall, theirs: IncomingCall, goesOn: () => boolean): Promise<boolean>
   hangUp(): Promise<void>
   clearOutgoing(): void
 }

@@ -8,7 +8,7 @@ import type { ChatStore } from '../chat/state.ts'
 import type { CallsStore } from './callsStore.ts'
 import type { JoinMedia, MeetingsStore } from './meetingsStore.ts'
 import { refusalText } from './refusals.ts'
-import { isOutgoingRinging, type IncomingCall } from './rings.ts'
+import { isMutual, isOutgoingRinging, type IncomingCall, type OutgoingCall } from './rings.ts'
 
 export type CallKind = 'audio' | 'video'
 /** Shows a call on the workspace's own meeting page. Rejects with a text for the person. */
@@ -72,6 +72,18 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     hangUpRinging()
   }
 
+  /** Two who ring each other and both answer have changed rooms. One of them goes back, unless they have left meanwhile. */
+  async function findEachOther(mine: OutgoingCall, theirs: IncomingCall, media: JoinMedia): Promise<void> {
+    const seat = meetings.getState().active?.join.token
+    const isStillThere = () => seat !== undefined && meetings.getState().active?.join.token === seat
+    if (!await calls.getState().isAwaitedIn(mine, theirs, isStillThere)) return
+    try {
+      await meetings.getState().join(mine.code, mine.company, media, isStillThere)
+    } catch (error) {
+      calls.setState({ error: refusalText(error, 'Kunne ikke bli med i samtalen') })
+    }
+  }
+
   calls.subscribe(({ outgoing }, before) => {
     if (outgoing !== before.outgoing && outgoing?.code === left) hangUpRinging()
   })
@@ -119,8 +131,10 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
 
     /** A call that can't be joined here is opened by `openPage`, if there is one; the failure is told all the same. */
     async answer(call: IncomingCall, kind: CallKind, openPage?: OpenMeetingPage): Promise<void> {
-      if (calls.getState().answering) return
+      const { answering, outgoing: mine } = calls.getState()
+      if (answering) return
       calls.setState({ answering: { call, kind }, error: null })
+      const areBothRinging = isMutual(mine, call)
       try {
         const answer = await calls.getState().answer(call)
         if (!answer.ok) throw new Error(answer.reason)
@@ -128,6 +142,7 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
         const video = kind === 'video'
         try {
           await meetings.getState().join(code, company, { video })
+          if (areBothRinging) void findEachOther(mine!, call, { video })
         } catch (failure) {
           await openPage?.(account.baseUrl, { code, company, answer: video ? 'video' : 'lyd' })
           // The page has a microphone of its own, and nobody shall be heard in two meetings.

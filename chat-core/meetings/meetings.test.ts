@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
+import type { RingRecord, RingState } from '../api/calls.ts'
 import type { ConversationRef } from '../api/types.ts'
 import type { ChatStore, ChatWorld } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
@@ -13,7 +14,10 @@ import { createCallsStore } from './callsStore.ts'
 import { createMeetingFlows } from './flows.ts'
 import { createLobby } from './lobby.ts'
 import { createMeetingsStore } from './meetingsStore.ts'
-import { isOutgoingRinging, ringsUntil, sharedCompany, unsettledCalls, type IncomingCall } from './rings.ts'
+import {
+  isMeetingPlace, isMutual, isOutgoingRinging, ringsUntil, sharedCompany, unsettledCalls, type IncomingCall,
+  type OutgoingCall,
+} from './rings.ts'
 
 const SILJE = 'silje.moen@solbakken.example'
 const office = withWorkspace()
@@ -75,6 +79,58 @@ test('a colleague is rung once, answers, and both are in the same room', async (
   await ringing(silje)
   silje.stop()
   jonas.stop()
+})
+
+/** Two who ring each other at the same time, as each of them sees it. */
+async function ringEachOther() {
+  const [here, there] = [createWire(office.workspace, INGRID), createWire(office.workspace, JONAS)]
+  const [ingrid, jonas] = [await open(INGRID, { fetch: here.fetch }), await open(JONAS, { fetch: there.fetch })]
+  await Promise.all([
+    ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'audio'),
+    jonas.flows.startMeeting(directWith(jonas.chat, INGRID), 'audio'),
+  ])
+  const codeOf = ({ meetings }: typeof ingrid) => meetings.getState().active?.code
+  return {
+    ingrid, jonas, here, there, codeOf,
+    forHer: await ringing(ingrid),
+    forHim: await ringing(jonas),
+    stop() {
+      ingrid.stop()
+      jonas.stop()
+    },
+  }
+}
+
+test('two who ring each other and both answer meet, in one of the two rooms', async () => {
+  const { codeOf, forHer, forHim, ingrid, jonas, stop } = await ringEachOther()
+  await Promise.all([ingrid.flows.answer(forHer, 'audio'), jonas.flows.answer(forHim, 'audio')])
+  const [place] = [forHer.code, forHim.code].toSorted()
+  await eventually(() => expect([codeOf(ingrid), codeOf(jonas)]).toEqual([place, place]))
+  stop()
+})
+
+test('whoever leaves before the two have met is not taken back', async () => {
+  const { codeOf, forHer, forHim, here, ingrid, jonas, stop, there } = await ringEachOther()
+  // Her own call rings for him.
+  const [one, wire, place] = forHim.code < forHer.code ? [ingrid, here, forHim.code] : [jonas, there, forHer.code]
+  const goBack = await wire.hold(`/${place}/join`, () =>
+    Promise.all([ingrid.flows.answer(forHer, 'audio'), jonas.flows.answer(forHim, 'audio')]))
+  one.flows.leave()
+  await goBack()
+  await one.calls.getState().refreshIncoming()
+  expect(codeOf(one)).toBeUndefined()
+  stop()
+})
+
+test('when only one of them answers, the other one stays where they are', async () => {
+  const { codeOf, forHer, forHim, ingrid, jonas, stop } = await ringEachOther()
+  await ingrid.flows.answer(forHer, 'audio')
+  await eventually(() => expect(jonas.calls.getState().incoming).toEqual([]))
+  // He presses in the last moment.
+  await jonas.flows.answer(forHim, 'audio')
+  expect(jonas.calls.getState().error).toBe('Anropet er avsluttet.')
+  expect([codeOf(ingrid), codeOf(jonas)]).toEqual([forHer.code, forHer.code])
+  stop()
 })
 
 test('nobody is heard in the app and on the workspace\'s own meeting page at once', async () => {
@@ -303,6 +359,26 @@ test('a settled call comes back only when it rings anew', () => {
     unsettledCalls([call('x', until)], new Map(settled === undefined ? [] : [['x', settled * 1000]]), now * 1000).length
   expect([shown(at(10), undefined), shown(at(10), 10), shown(at(11), 10), shown(at(10), undefined, 10)]).toEqual([1, 0, 1, 0])
   expect([shown(undefined, undefined), shown(undefined, 1), ringsUntil({ rings_until: 'snart' })]).toEqual([1, 0, null])
+})
+
+const rings = (...states: RingState[]) => states.map((state, index) => ({ callee_email: `${index}@x`, state }))
+
+test.each<[string, RingRecord[], RingRecord[], boolean]>([
+  ['the first code', rings('answered'), rings('answered'), true],
+  ['where a third one has come', rings('answered', 'cancelled'), rings('answered', 'answered'), false],
+])('two who have changed rooms meet in one of them: %s', (_why, mine, theirs, isMine) => {
+  const [a, b] = [{ code: 'a', rings: mine }, { code: 'b', rings: theirs }]
+  expect([isMeetingPlace(a, b), isMeetingPlace(b, a)]).toEqual([isMine, !isMine])
+})
+
+test('whoever was with me and calls back does not ring at the same time', () => {
+  const account = sessionOf(INGRID)
+  const theirs = { ...call('b'), account, caller_email: '0@X', created_at: at(20) }
+  const mine = (change: Partial<OutgoingCall>): OutgoingCall => ({
+    code: 'a', company: 'a', account, title: '', callees: [], withVideo: true, rings: rings('answered'), over: false, ...change,
+  })
+  const cases = [{}, { answeredAt: 21_000 }, { answeredAt: 19_000 }, { over: true }, { rings: [] }, { account: sessionOf(JONAS) }]
+  expect(cases.map(change => isMutual(mine(change), theirs))).toEqual([true, true, false, false, false, false])
 })
 
 test('people are rung in a company that all of them share, my own first', () => {

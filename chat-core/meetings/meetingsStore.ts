@@ -58,10 +58,10 @@ export type MeetingsState = {
   stage(meeting: PendingMeeting): void
   cancelPending(): void
   /**
-   * Answers false when it was cancelled, or another account has opened meanwhile. Rejects with a text for the person, also
-   * in `error`.
+   * Answers false when it was cancelled, another account has opened or `goesOn` answers false meanwhile. Rejects with a
+   * text for the person, also in `error`.
    */
-  join(code: string, company?: string, media?: JoinMedia): Promise<boolean>
+  join(code: string, company?: string, media?: JoinMedia, goesOn?: () => boolean): Promise<boolean>
   /** Goes into a meeting in which the server has given a seat already. */
   adopt(join: MeetingJoin, media?: JoinMedia): void
   /** Fetches what the server knows of the meeting. */
@@ -132,11 +132,11 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
       stage: pending => set({ pending, joining: false, error: null }),
       cancelPending: () => set({ pending: null, joining: false }),
 
-      async join(code, company = account.getState().company, media = {}) {
+      async join(code, company = account.getState().company, media = {}, goesOn = () => true) {
         const isCurrent = sameAccount(account.getState)
         const { pending } = get()
         // Whoever has left the first screen meanwhile must not find themselves in the meeting, seen and heard.
-        const isWanted = () => isCurrent() && (pending?.code !== code || get().pending === pending)
+        const isWanted = () => isCurrent() && goesOn() && (pending?.code !== code || get().pending === pending)
         set({ joining: true, error: null })
         try {
           const join = await joinMeetingRoom(client(), company, code)

@@ -6,18 +6,23 @@ import { getConversation } from '../api/teamChat.ts'
 import type { Conversation, Session } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { DIRECT, findRow } from '../chat/rows.ts'
+import { sleep } from '../clock.ts'
 import { keepSame } from '../values.ts'
 import type { CallsCore, GetCalls, OutgoingActions, SetCalls } from './callsStore.ts'
 import { createMissedCallNotice } from './missedCall.ts'
 import { noSharedCompanyText, refusalText } from './refusals.ts'
 import {
-  anyRinging, isOutgoingRinging, missedCallees, mostCallees, ringsUntil, sharedCompany, type OutgoingCall,
+  anyRingAnswered, anyRinging, isMeetingPlace, isOutgoingRinging, missedCallees, mostCallees, ringOf, ringsUntil,
+  sharedCompany, type OutgoingCall,
 } from './rings.ts'
 
 const POLL_MS = 2_000
 const LONGEST_PAUSE_MS = 30_000
 /** A ring whose time is over has an end on the server a moment later. */
 const GRACE_MS = 5_000
+/** How often, and after which pause, two who have changed rooms look for each other. */
+const LOOKS = 15
+const LOOK_MS = 1_000
 
 /** The call that this window has placed, and how it goes with those who are rung. */
 export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore): OutgoingActions {
@@ -69,7 +74,8 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
     if (!answer) return false
     // After hanging up, an answer from before would let it ring on here.
     if (!isStill(code) || get().outgoing?.over) return true
-    change(code, () => ({ rings: answer.rings, over: answer.isOver }))
+    change(code, ({ answeredAt = anyRingAnswered(answer.rings) ? get().now() : undefined }) =>
+      ({ rings: answer.rings, over: answer.isOver, answeredAt }))
     tellOfMissedCall(get().outgoing!)
     return true
   }
@@ -215,6 +221,24 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
       if (goesOn) isFollowed = goesOn
       startPolling()
       void pollOutgoing()
+    },
+
+    async isAwaitedIn(mine, theirs, goesOn) {
+      const look = ({ account: one, company, code }: Pick<OutgoingCall, 'account' | 'company' | 'code'>) =>
+        fetchCall(clientFor(one), company, code).catch(() => null)
+      for (let looks = 0; looks < LOOKS && goesOn(); looks += 1) {
+        if (looks > 0) await sleep(clock, LOOK_MS)
+        const [here, there] = await Promise.all([look(mine), look(theirs)])
+        if (!here || !there) continue
+        const state = ringOf(here.rings, theirs.caller_email)?.state
+        if (state !== 'answered' && state !== 'ringing') return false
+        // While it still rings, somebody may answer, and the two would decide differently.
+        if (anyRinging(here.rings)) await cancel(mine)
+        else if (!anyRinging(there.rings)) {
+          return goesOn() && isMeetingPlace({ ...mine, rings: here.rings }, { ...theirs, rings: there.rings })
+        }
+      }
+      return false
     },
 
     async hangUp() {

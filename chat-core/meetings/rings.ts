@@ -1,6 +1,7 @@
 /** Who is being rung and how it went: decisions about calls, without a server. */
 import type { CallRow, RingRecord, RingState } from '../api/calls.ts'
 import type { ConversationRef, DirectoryMember, Session } from '../api/types.ts'
+import { accountId } from '../../common/account.ts'
 
 /** A call that rings for one of my accounts. Every request about it goes out as that account. */
 export type IncomingCall = CallRow & { account: Session }
@@ -17,6 +18,8 @@ export type OutgoingCall = {
   /** Where it was placed from, and where people read that nobody answered. */
   conversationId?: ConversationRef
   rings: RingRecord[]
+  /** When we first heard that somebody has answered. */
+  answeredAt?: number
   /** Its room is closed, or it was hung up. */
   over: boolean
 }
@@ -61,6 +64,24 @@ export function ringSecondsLeft(ring: Deadline, now: number): number | null {
 export function isOutgoingRinging(call: OutgoingCall | null, now: number): boolean {
   if (!call || call.over || anyRingAnswered(call.rings)) return false
   return call.rings.some(ring => ring.state === 'ringing' && ringSecondsLeft(ring, now) !== 0)
+}
+
+export const ringOf = (rings: readonly RingRecord[], email: string) =>
+  rings.find(ring => ring.callee_email.toLowerCase() === email.toLowerCase())
+
+/** Whether two ring each other: each waits in a room of their own. Whoever has been with me and calls back doesn't count. */
+export function isMutual(mine: OutgoingCall | null, { account, caller_email: them, created_at: start }: IncomingCall) {
+  if (!mine || mine.over || accountId(mine.account) !== accountId(account) || !ringOf(mine.rings, them)) return false
+  return mine.answeredAt === undefined || Date.parse(start ?? '') < mine.answeredAt
+}
+
+type Place = { code: string; rings: Rings }
+
+/** Two who rang each other have changed rooms: whether they meet in mine. The other one decides the same of theirs. */
+export function isMeetingPlace(mine: Place, theirs: Place): boolean {
+  const countOf = ({ rings }: Place) => rings.filter(ring => ring.state === 'answered').length
+  // Where others have come, somebody would be left alone.
+  return countOf(mine) === countOf(theirs) ? mine.code < theirs.code : countOf(mine) > countOf(theirs)
 }
 
 /** Calls that were answered or declined in this window, with the ring time for which that holds. */
