@@ -66,6 +66,18 @@ export class ZeltoHttpError extends Error {
   }
 }
 
+const fileChanged = 'Filen er endret. Velg den på nytt.'
+
+/** What was picked has been saved again or is gone, and no further try can read it. It counts as refused. */
+export class FileChanged extends ZeltoHttpError {
+  constructor() {
+    super(400, fileChanged, { message: fileChanged, detail: fileChanged })
+  }
+}
+
+/** The engine gives out a file only as it was when it was picked. */
+export const isReadable = (file: Blob): Promise<boolean> => file.slice(0, 1).arrayBuffer().then(() => true, () => false)
+
 /** For questions whether there is something: a server that doesn't have it says no. Other failures leave that open. */
 export function noWhenMissing(error: unknown): false {
   if (whenToAskAgain(error) !== 'never') throw error
@@ -274,6 +286,7 @@ export class ApiClient {
       return response
     } catch (error) {
       span?.finish({ error: (error instanceof Error && error.name) || 'network' })
+      if (!controller.signal.aborted && !(await isWhole(body))) throw new FileChanged()
       return fail(error)
     } finally {
       clearTimeout(timer)
@@ -326,6 +339,13 @@ function messageOf(response: Response, body: unknown): string {
     || (typeof error === 'string' && error)
     || response.statusText
     || `HTTP ${response.status}`
+}
+
+/** To the page, a file that can't be read any more looks like a line that is down. */
+async function isWhole(body: unknown): Promise<boolean> {
+  const parts = body instanceof FormData ? [...body.values()] : [body]
+  const readable = await Promise.all(parts.map(part => !(part instanceof Blob) || isReadable(part)))
+  return readable.every(Boolean)
 }
 
 function fail(error: unknown): never {

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { FileChanged, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import { listMessages, postAttachment } from '../api/teamChat.ts'
 import type { ConversationRef, Message, PickedFile, Wire } from '../api/types.ts'
@@ -202,6 +202,7 @@ export function createAttachmentQueue(
       } catch (error) {
         const isCancelled = job.cancel.signal.aborted
         if (!isCancelled && job.account === openAccount()) {
+          if (error instanceof FileChanged) jobs.delete(id)
           return change(id, { status: 'failed', error: uploadErrorText(error) })
         }
         finish(id, { status: 'cancelled', error: isCancelled ? undefined : ACCOUNT_LEFT })

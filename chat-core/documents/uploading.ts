@@ -1,5 +1,5 @@
 /** Files on their way into a company's inbox for documents. */
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { FileChanged, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { sendInboxFile } from '../api/documentInbox.ts'
 import { errorText } from '../api/errorText.ts'
 import type { PickedFile } from '../api/types.ts'
@@ -59,7 +59,7 @@ export async function uploadInboxDocuments(
       } catch (error) {
         const reason = isBusy(error) ? 'Serveren var opptatt og tok ikke imot filen.' : errorText(error, 'Opplastingen feilet.')
         failures.push({ name: file.name, reason })
-        again.push(file)
+        if (!(error instanceof FileChanged)) again.push(file)
       }
       if (alive()) onProgress?.(uploaded, files.length)
     },

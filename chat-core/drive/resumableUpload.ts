@@ -1,5 +1,5 @@
 import { completeUploadSession, getUploadSession, putUploadChunk, startUploadSession } from '../api/drive.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { FileChanged, isReadable, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import type { DriveFile, UploadSession } from '../api/driveRecords.ts'
 import type { UploadProgress } from '../api/transport.ts'
 
@@ -57,6 +57,10 @@ export async function uploadResumable(client: ApiClient, upload: ResumableUpload
       keep(kept)
       onProgress(Math.min(total, start), total)
     }
+  } catch (error) {
+    // The desktop process noticed, and the page only hears that the call failed.
+    if (lent && !signal.aborted && !(await isReadable(bytes))) throw new FileChanged()
+    throw error
   } finally {
     lent?.takeBack()
   }

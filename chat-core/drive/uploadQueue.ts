@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { cancelUploadSession, uploadDriveFile, uploadVersion } from '../api/drive.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { FileChanged, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { clearSessionExpiredErrors, driveErrorText } from '../api/driveErrors.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
 import type { PickedFile } from '../api/types.ts'
@@ -31,6 +31,8 @@ export type UploadItem = {
   attempt: number
   /** The line was bad, and it is tried again by itself. */
   isRetried: boolean
+  /** The file has changed on the disk, so that it can't be tried again. */
+  hasChanged: boolean
   error: string | null
   /** What the file has become. */
   result: DriveFile | null
@@ -140,7 +142,10 @@ export function createUploadQueue(
           job.notBefore = clock.now() + Math.max(uploadBackoffMs(job.attempts, random()), client.gate.rateLimitRemaining())
           change(id, { status: 'queued', isRetried: true })
         } else {
-          change(id, { status: 'failed', error: driveErrorText(error, `Kunne ikke laste opp ${job.file.name}.`) })
+          const hasChanged = error instanceof FileChanged
+          if (hasChanged) forget(id, client)
+          const text = driveErrorText(error, `Kunne ikke laste opp ${job.file.name}.`)
+          change(id, { status: 'failed', error: text, hasChanged })
         }
       } finally {
         pump()
@@ -186,7 +191,7 @@ export function createUploadQueue(
       const size = file.size ?? 0
       return {
         id, ...target, name: file.name, size, status: 'queued', sent: 0, total: size, attempt: 0, isRetried: false,
-        error: null, result: null,
+        hasChanged: false, error: null, result: null,
       }
     }
 

@@ -77,7 +77,7 @@ function TransfersList({ items }: { items: readonly UploadItem[] }) {
 
 function Transfer({ item }: { item: UploadItem }) {
   const { driveUploads } = useStores()
-  const { id, name, status } = item
+  const { id, name, status, hasChanged } = item
   const { text, tone } = transferStatus(item)
   return (
     <div className={styles.transfer} role="group" aria-label={`${name}: ${text}`}>
@@ -85,7 +85,7 @@ function Transfer({ item }: { item: UploadItem }) {
         <Text as="div" size="meta" weight="500" lines={1}>{name}</Text>
         <Text as="div" size="meta" tone={tone}>{text}</Text>
       </span>
-      {status === 'failed' && (
+      {status === 'failed' && !hasChanged && (
         <TextButton
           aria-label={`Prøv igjen: ${name}`}
           onPress={() => driveUploads.getState().retry(id)}
