@@ -33,9 +33,9 @@ export type Host = {
   shareText?: (text: string) => Promise<'shared' | 'copied' | 'dismissed'>
   /** Puts a file into the folder for downloads. Answers false when the person or the machine refused. */
   download?: (url: string, name: string) => Promise<boolean>
-  /** Asks where to put an image. */
+  /** Asks where to put an image. The machine itself tells when it couldn't. */
   saveImage?: (url: string, name: string) => Promise<boolean>
-  /** Puts the picture itself on the clipboard. */
+  /** Puts the picture itself on the clipboard. Answers false when that failed. */
   copyImage?: (url: string) => Promise<boolean>
   /** Where the machine is. Answers null when it can't tell, or may not. */
   findPlace?: () => Promise<Place | null>

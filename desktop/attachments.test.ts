@@ -79,7 +79,7 @@ test('a download without a name takes the suggested one, and one that takes too 
 })
 
 test('the save panel starts in the downloads, whatever the sender called the file', async () => {
-  const { platform, attachments, begin, asked } = open()
+  const { platform, attachments, begin, asked, did } = open()
   const showPanel = vi.fn(async () => ({ canceled: false, filePath: '/valgt/sted.png' }))
   platform.dialog.showSaveDialog = showPanel
   const saved = attachments.saveAttachmentAs('https://files.example/1', '../../.ssh/config')
@@ -88,6 +88,13 @@ test('the save panel starts in the downloads, whatever the sender called the fil
   end()
   expect([await saved, item.path]).toEqual([true, '/valgt/sted.png'])
   expect(showPanel.mock.lastCall).toMatchObject([{}, { defaultPath: downloaded('_.._.ssh_config') }])
+  expect(did).toEqual([])
+
+  // The person has chosen a place, and has to hear that nothing is there.
+  const full = attachments.saveAttachmentAs('https://files.example/1', 'a.png')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  begin(asked.slice(1)).item.emit('updated', {}, 'interrupted')
+  expect([await full, did]).toEqual([false, ['say sted.png er ikke lagret.']])
 })
 
 test.each(['http://files.example/1', 'file:///etc/passwd', 'javascript:1', '', '\0', 'x'.repeat(5000)])(

@@ -1,6 +1,6 @@
 /** What a person can do with a file outside the app: keep it, or paste the picture. */
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Log } from './diagnostics/diagnostics.ts'
 import { requestLabel } from './diagnostics/redaction.ts'
 import { messageOf } from './errors.ts'
@@ -122,7 +122,13 @@ export function createAttachments(options: {
         properties: ['createDirectory', 'showOverwriteConfirmation'],
       })
       if (canceled || !filePath) return false
-      return (await download(url, () => filePath)) !== null
+      const isSaved = (await download(url, () => filePath)) !== null
+      // The page can't tell it from a person who chose no place.
+      if (!isSaved) {
+        const detail = 'Se om disken er full, om mappen er låst, og om du er på nett.'
+        void dialog.showMessageBox({ parent, message: `${basename(filePath)} er ikke lagret.`, detail }).catch(() => {})
+      }
+      return isSaved
     },
 
     /** Puts the picture itself on the clipboard, so that it can be pasted into a mail. */

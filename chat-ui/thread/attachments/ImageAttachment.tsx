@@ -16,7 +16,7 @@ export function ImageAttachment({ place, attachment }: AttachmentProps) {
   const [isAsked, setIsAsked] = useState(false)
   const isWanted = loadsAlone || isAsked
   const { url, failed, reload } = useAttachmentUrl(place, isWanted)
-  const { save, canSave } = useSaveAttachment(place, attachment.name || 'bilde')
+  const { save, failed: hasNotSaved, canSave } = useSaveAttachment(place, attachment.name || 'bilde')
   const size = formatFileSize(attachment.size_bytes)
   const about = size && ` · ${size}`
   return (
@@ -40,7 +40,7 @@ export function ImageAttachment({ place, attachment }: AttachmentProps) {
           onPress={save}
         >
           <Icon name="download" size={13} />
-          Last ned{about}
+          {hasNotSaved ? 'Kunne ikke hente bildet' : `Last ned${about}`}
         </Pressable>
       )}
     </div>

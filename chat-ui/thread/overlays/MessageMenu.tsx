@@ -95,12 +95,11 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   const image = isLive ? message.attachments?.find(isImageAttachment) : undefined
 
   /** Signed addresses run out, so the image's is asked for at the press. */
-  const withImage = (run: (url: string, name: string) => Promise<unknown>) => () =>
+  const withImage = (run: (url: string, name: string) => Promise<unknown>, failed: string) => () =>
     void attachmentLinks
       .resolveAttachmentUrl(ref, seq, image!.index)
       .then(url => run(url, image!.name || 'bilde'))
-      // The person sees that nothing was saved or copied.
-      .catch(() => undefined)
+      .catch(() => notices.getState().show({ key: 'image', text: failed, tone: 'error', retrying: false }))
 
   return [
     entries(
@@ -184,13 +183,15 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
         icon: 'download',
         label: 'Lagre som…',
         hint: 'Velg hvor bildet skal lagres',
-        onPress: withImage(saveImage),
+        onPress: withImage(saveImage, 'Kunne ikke lagre bildet.'),
       },
       image && copyImage && {
         icon: 'image',
         label: 'Kopier bilde',
         hint: 'Legger selve bildet på utklippstavlen',
-        onPress: withImage(copyImage),
+        onPress: withImage(async url => {
+          if (!(await copyImage(url))) throw new Error('The clipboard has no picture')
+        }, 'Kunne ikke kopiere bildet.'),
       },
       hasText && !isSecure && {
         icon: '🌍',
