@@ -15,6 +15,7 @@ import type {
   ScreenshotMode,
   ScreenshotResult,
   ShellSettings,
+  UnsavedThing,
   UpdateInfo,
 } from './records.ts'
 
@@ -53,8 +54,8 @@ export type BridgeCalls = {
   'zelto:vault:unlock': () => boolean
   'zelto:vault:clipboardClear': (text: string) => boolean
   'zelto:vault:protect': (on: boolean) => true
-  /** Whether something is half-written that is kept nowhere. The person is then asked before the page goes. */
-  'zelto:unsaved': (on: boolean) => true
+  /** Whether the page has something that is kept nowhere. The person is then asked before the page goes. */
+  'zelto:unsaved': (on: boolean, what?: UnsavedThing) => true
   'zelto:badge': (count: number) => true
   'zelto:download': (url: string, name: string) => boolean
   /** Answers whether what the page saves from this address of its own is on the disk. */

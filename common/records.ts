@@ -67,6 +67,9 @@ export type NotificationAction = {
   text: string
 }
 
+/** What is lost with the page: an entry for the vault that is being written, or files on their way. */
+export type UnsavedThing = 'entry' | 'files'
+
 export type ScreenshotMode = 'selection' | 'window' | 'screen' | 'timed' | 'clipboard'
 export type ScreenshotResult =
   | { ok: true; name: string; type: 'image/png'; bytes: Uint8Array; copied: boolean }

@@ -119,8 +119,8 @@ export function registerChannels(
     return done
   })
   handle('zelto:notification:settings', () => notifications.openSettings())
-  handle('zelto:unsaved', on => {
-    unsaved.set(on)
+  handle('zelto:unsaved', (on, what) => {
+    unsaved.set(on, what)
     return done
   })
   handle('zelto:badge', count => {

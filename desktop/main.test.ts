@@ -68,6 +68,23 @@ test('closing hides the window while the tray item is there, until the app quits
   expect(close.preventDefault).toHaveBeenCalledTimes(1)
 })
 
+test('files on their way are asked for too, each thing by itself', async () => {
+  const { app, ask, becomeReady, did, system } = start()
+  await becomeReady()
+  await ask('zelto:unsaved', true)
+  await ask('zelto:unsaved', true, 'files')
+  system.pressedButton = 1
+  app.emit('before-quit', { preventDefault() {} })
+  await vi.waitFor(() => expect(did.slice(-2)).toEqual(['say Forkaste det du har skrevet?', 'quit']))
+  app.emit('before-quit', { preventDefault() {} })
+  await vi.waitFor(() => expect(did.slice(-2)).toEqual(['say Filer er fortsatt på vei. Avbryte dem?', 'quit']))
+  const quit = { preventDefault: vi.fn() }
+  await ask('zelto:unsaved', true, 'files')
+  await ask('zelto:unsaved', false, 'files')
+  app.emit('before-quit', quit)
+  expect(quit.preventDefault).not.toHaveBeenCalled()
+})
+
 test.each([['Avbryt', 0], ['Forkast', 1]])('what is kept nowhere is asked for before the app ends: %s', async (_button, pressedButton) => {
   const { app, ask, becomeReady, did, system, windows } = start()
   await becomeReady()

@@ -18,7 +18,7 @@ const outgoing: { [M in BridgeMember]?: (...args: unknown[]) => unknown[] } = {
   clearKeys: account => [text(account)],
   vaultClipboardClear: value => [text(value)],
   vaultProtect: on => [Boolean(on)],
-  setUnsaved: on => [Boolean(on)],
+  setUnsaved: (on, what) => [Boolean(on), text(what)],
   download: (url, name) => [text(url), text(name)],
   pageDownload: address => [text(address)],
   captureScreen: mode => [text(mode ?? 'selection')],

@@ -3,7 +3,8 @@ import { isMeetingShown } from '../chat-core/meetings/meetingsStore.ts'
 import { visibleConversation } from '../chat-core/shell/shell.ts'
 import type { Stores } from '../chat-ui/stores.tsx'
 import { createLinkOpener, openInApp } from './deepLinks.ts'
-import { getDesktopBridge, playSound } from './host.ts'
+import { holdForFiles } from './filesUnderWay.ts'
+import { getDesktopBridge, holdPage, playSound } from './host.ts'
 import { createActionRunner, watchNotifications } from './notifications.ts'
 import { followVault } from './vault.ts'
 
@@ -28,6 +29,7 @@ export function followDesktop(stores: Stores): () => void {
       void (type === 'open' && fileId ? artifactNews.open(shell, fileId) : artifactNews.saved(fileId))
     }),
     followVault(vault, desktop),
+    holdForFiles(stores, () => holdPage(desktop, 'files')),
     // It frees the screen when this page goes.
     artifactCast.subscribe(({ session }, before) => {
       if (session !== before.session) void desktop.followScreen(session?.deviceId ?? null)

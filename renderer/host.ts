@@ -7,6 +7,7 @@ import { KeysNotSaved, memoryKeyStorage, type KeyStorage } from '../chat-core/se
 import type { Place } from '../chat-core/text/place.ts'
 import type { Host } from '../chat-ui/host.tsx'
 import type { DesktopBridge } from '../common/bridge.ts'
+import type { UnsavedThing } from '../common/records.ts'
 import { ENVIRONMENTS, LINK_SCHEME, type EnvironmentKey } from '../common/settings.ts'
 import { recordScreen } from './screenRecorder.ts'
 import { createSecretCopy } from './vault.ts'
@@ -85,6 +86,20 @@ export function reportCrash(error: Error, componentStack: string): void {
     .catch((failure: unknown) => console.warn('The desktop process could not take the report', failure))
 }
 
+/** Has the person asked before the page goes. Answers how to end that. */
+export function holdPage(bridge: Pick<DesktopBridge, 'setUnsaved'>, what: UnsavedThing): () => void {
+  const refuse = (event: Event) => event.preventDefault()
+  const tell = (on: boolean) =>
+    void bridge.setUnsaved(on, what).catch((error: unknown) => console.warn('The page is not held', error))
+  tell(true)
+  // Electron asks the page itself before it loads again.
+  window.addEventListener('beforeunload', refuse)
+  return () => {
+    tell(false)
+    window.removeEventListener('beforeunload', refuse)
+  }
+}
+
 /** `openInApp` answers whether the app itself could show the address. */
 export function pageHost(openInApp: (url: string) => boolean): Host {
   const bridge = getDesktopBridge()
@@ -116,18 +131,7 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
     recordScreen,
     ...(bridge && {
       download: (url, name) => bridge.download(url, name),
-      holdPage() {
-        const refuse = (event: Event) => event.preventDefault()
-        const tell = (on: boolean) =>
-          void bridge.setUnsaved(on).catch((error: unknown) => console.warn('The page is not held', error))
-        tell(true)
-        // Electron asks the page itself before it loads again.
-        window.addEventListener('beforeunload', refuse)
-        return () => {
-          tell(false)
-          window.removeEventListener('beforeunload', refuse)
-        }
-      },
+      holdPage: () => holdPage(bridge, 'entry'),
       saveImage: (url, name) => bridge.saveAs(url, name),
       copyImage: url => bridge.copyImage(url),
       appearance: choice => bridge.appearance(choice),

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
 import { makeRef } from '../api/refs.ts'
+import { postAttachment } from '../api/teamChat.ts'
 import type { ConversationRef, PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
-import type { Clock } from '../clock.ts'
+import { systemClock, type Clock } from '../clock.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createAttachmentLinks } from './links.ts'
 import { createMediaPrefsStore } from './mediaPrefs.ts'
@@ -109,10 +110,40 @@ test('words whose file is taken back return to the field, below what stands ther
   // Files live as long as the page, their words don't end with it.
   chat.getState().saveDraft(ref, 'Halvveis')
   send('tapt.pdf', 'Les dette')
-  await eventually(async () =>
-    expect(await cache.loadDrafts(chat.getState().session)).toMatchObject([{ body: 'Halvveis\nLes dette' }]))
+  const kept = async () => (await cache.loadDrafts(chat.getState().session)).map(({ body }) => body)
+  await eventually(async () => expect(await kept()).toEqual(['Halvveis', 'Les dette']))
   const restarted = await office.signIn(INGRID, { cache })
-  expect(draft(restarted)).toBe('Halvveis\nLes dette')
+  await eventually(() => expect(draft(restarted)).toBe('Halvveis\nLes dette'))
+})
+
+test('words whose file arrives while the page ends, or soon after, are no draft at the next start', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const chat = await office.signIn(INGRID, { cache })
+  const ref = await openDirect(chat)
+  const { client, saveDraft, keepCaptions, session } = chat.getState()
+  saveDraft(ref, 'Halvveis')
+  const caption = { conversationId: ref, isUploading: true, hasLeft: true }
+  const arrive = (name: string) => postAttachment(client, ref, file(name), { clientToken: name })
+  keepCaptions(['før', 'etter', 'aldri'].map(name => ({ ...caption, text: `Tekst ${name}`, upload: name })))
+  const kept = async () => (await cache.loadDrafts(session)).map(({ body }) => body)
+  await eventually(async () => expect(await kept()).toHaveLength(4))
+  await arrive('før')
+
+  // Half a minute passes when the test says so.
+  const waiting: (() => void)[] = []
+  const clock: Clock = {
+    ...systemClock,
+    setTimeout: (run, ms) => (ms === 5000 || ms === 10_000 || ms === 15_000 ? waiting.push(run) : systemClock.setTimeout(run, ms)),
+  }
+  const restarted = await office.signIn(INGRID, { cache, clock })
+  const text = () => restarted.getState().drafts.getState().texts[ref]
+  const lookAgain = () => waiting.splice(0).forEach(run => run())
+  await eventually(async () => expect(await kept()).not.toContain('Tekst før'))
+  await arrive('etter')
+  await eventually(() => {
+    lookAgain()
+    expect(text()).toBe('Halvveis\nTekst aldri')
+  })
 })
 
 test('words whose file fails after another account has opened wait for their own', async () => {

@@ -322,11 +322,12 @@ export function createAttachmentQueue(
   store.subscribe(({ items }) => {
     const account = openAccount()
     chat.getState().keepCaptions(items.flatMap(item => {
-      const { id, caption, conversationId, status } = item
+      const { id, caption, conversationId, progress, status } = item
       // Refused files have no job, and only the open account has any of them.
       const isOurs = (jobs.get(id)?.account ?? account) === account
       if (!caption || !isOurs || !isOnItsWay(item)) return []
-      return [{ conversationId, text: caption, isUploading: status === 'uploading' }]
+      const isUploading = status === 'uploading'
+      return [{ upload: id, conversationId, text: caption, isUploading, hasLeft: isUploading && progress === 1 }]
     }))
   })
   return store

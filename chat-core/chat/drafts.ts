@@ -1,6 +1,8 @@
 import { createStore } from 'zustand/vanilla'
-import { putDraft } from '../api/teamChat.ts'
+import { ZeltoHttpError } from '../api/client.ts'
+import { listMessages, putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
+import { askAgain } from '../flights.ts'
 import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
 import type { KeptDraft } from '../storage/chatCache.ts'
 import { sameValue } from '../values.ts'
@@ -12,6 +14,8 @@ import { flightKey, followMove, type ChatCore, type GetChat, type SetChat } from
 const SAVE_PAUSE_MS = 800
 /** The words of this time are lost when the app ends at once. */
 const KEEP_PAUSE_MS = 200
+/** Half a minute: a server that was slow when the page ended may still take the file. */
+const LOOKS_FOR_FILE = 4
 
 /**
  * Texts that are being written. Until the server has confirmed one, no answer of the server may take its place, and the
@@ -28,6 +32,8 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
   let locked: KeptDraft[] | null = null
   let keeping: unknown = null
   let captions: readonly FileCaption[] = []
+  /** Words that went under files when the page ended, with how to stop asking whether those have arrived. */
+  const returning = new Map<KeptDraft, () => void>()
   /** What came back before the database had answered. */
   let early: [ConversationRef, string][] = []
 
@@ -103,31 +109,53 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     // Before the answer, this would overwrite what the last run left behind.
     if (!locked) return
     const { conversations, session } = get()
-    const refs = new Set([...unsaved.keys(), ...captions.map(caption => caption.conversationId)])
-    const drafts = [...refs].map((conversationId): KeptDraft => ({
-      conversationId,
-      body: captions
-        .filter(caption => caption.conversationId === conversationId)
-        .reduce((text, caption) => below(text, caption.text), writtenIn(conversationId)),
-      secure: mayBeSecure(findRow(conversations, conversationId)),
+    const written = [...unsaved.keys()].map(conversationId => ({ conversationId, body: writtenIn(conversationId) }))
+    const sent = captions.map(({ conversationId, text: body, upload, hasLeft }) => ({ conversationId, body, upload, hasLeft }))
+    const drafts = [...written, ...sent].map((draft): KeptDraft => ({
+      ...draft,
+      secure: mayBeSecure(findRow(conversations, draft.conversationId)),
     }))
-    const older = locked.filter(draft => !unsaved.has(draft.conversationId))
-    void cache.saveDrafts(session, [...older, ...drafts])
+    const older = locked.filter(draft => draft.upload || !unsaved.has(draft.conversationId))
+    void cache.saveDrafts(session, [...older, ...returning.keys(), ...drafts])
   }
 
   function takeKept(drafts: readonly KeptDraft[]): void {
     locked = []
     for (const draft of drafts) {
-      const { body, conversationId: ref, sealed } = draft
+      const { body, conversationId: ref, sealed, upload } = draft
       // What has been written since is newer.
-      if (unsaved.has(ref)) continue
+      if (unsaved.has(ref) && !upload) continue
       if (sealed && !body) {
         locked.push(draft)
+      } else if (upload) {
+        returning.set(draft, giveBack(draft))
       } else {
         setText(ref, body)
         saveLater(ref)
       }
     }
+  }
+
+  /** Puts words back into the field, unless their file has arrived and they stand in the conversation. Answers how to stop. */
+  function giveBack(draft: KeptDraft): () => void {
+    const { body, conversationId: ref, hasLeft, upload } = draft
+    let looks = hasLeft ? LOOKS_FOR_FILE : 1
+    return askAgain(async isWanted => {
+      let hasArrived = false
+      try {
+        const { messages } = await listMessages(get().client, ref)
+        hasArrived = messages?.some(message => message.client_token === upload) ?? false
+      } catch (error) {
+        if (error instanceof ZeltoHttpError && error.isTransient) return 'soon'
+      }
+      looks -= 1
+      if (!hasArrived && looks > 0) return 'soon'
+      if (!isWanted()) return 'never'
+      returning.delete(draft)
+      if (!hasArrived) actions.addToDraft(ref, body)
+      keep()
+      return 'never'
+    }, clock)
   }
 
   /** Also of a conversation that hasn't been opened yet. */
@@ -227,6 +255,8 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       keep()
       captions = []
       early = []
+      for (const stop of returning.values()) stop()
+      returning.clear()
       for (const timer of unsaved.values()) clock.clearTimeout(timer)
       unsaved.clear()
       savedAt.clear()

@@ -174,15 +174,22 @@ export type DraftActions = {
   countOwnDrafts(): number
   /** Puts a text below what stands in the field. */
   addToDraft(ref: ConversationRef, text: string): void
-  /** Tells of all the words that are on their way under files. If the page ends first, they are drafts at the next start. */
+  /**
+   * Tells of all the words that are on their way under files. If the page ends first, those whose file hasn't arrived are
+   * drafts after the next start.
+   */
   keepCaptions(captions: readonly FileCaption[]): void
 }
 
 export type FileCaption = {
+  /** The client token of the message that the file becomes. */
+  upload: string
   conversationId: ConversationRef
   text: string
   /** Its file arrives even when another account opens. */
   isUploading: boolean
+  /** All of it is on its way. */
+  hasLeft: boolean
 }
 
 export type ChatState = ChatFields &

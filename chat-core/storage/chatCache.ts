@@ -19,7 +19,13 @@ type OwnText = {
 }
 
 /** What somebody has written and not sent, as long as the server doesn't have it. */
-export type KeptDraft = OwnText & { conversationId: ConversationRef }
+export type KeptDraft = OwnText & {
+  conversationId: ConversationRef
+  /** They went with this file, and are a draft only when it hasn't arrived. */
+  upload?: string
+  /** All of the file was on its way, so that it may still arrive after the page has ended. */
+  hasLeft?: boolean
+}
 
 /** What the chat draws at once after a start, before the server has answered. */
 export type ChatSnapshot = {

@@ -25,7 +25,7 @@ function openChat({
     preferences: createPreferences('/none', log),
     queues: [],
     staysOpen: () => staysOpen,
-    unsaved: { set: none, holds: () => false },
+    unsaved: { set: none, clear: none, holds: () => false },
     openLink: none,
     lockVault: none,
     logger: { log, renderer } as never,

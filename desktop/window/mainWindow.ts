@@ -100,7 +100,7 @@ export function createMainWindow(options: {
     opened.on('blur', () => lockVault('blur'))
     opened.on('closed', () => {
       window = null
-      unsaved.set(false)
+      unsaved.clear()
       portal.end()
       stopDelivery()
       artifactHost.clear()
@@ -125,7 +125,7 @@ export function createMainWindow(options: {
       // A page that loads again has forgotten its meeting. One that outlived a closed window is in a window of its own.
       if (!isNew) room.close()
       isNew = false
-      unsaved.set(false)
+      unsaved.clear()
       // The page that goes may have shown a secret, and the next one doesn't know of it.
       window?.setContentProtection(false)
     })
@@ -148,7 +148,7 @@ export function createMainWindow(options: {
     })
     contents.on('render-process-gone', (_event, { reason, exitCode }) => {
       stopDelivery()
-      unsaved.set(false)
+      unsaved.clear()
       logger.log('error', `renderer gone: ${reason} (${exitCode})`)
     })
   }

@@ -1,47 +1,58 @@
+import type { UnsavedThing } from '../../common/records.ts'
 import type { Log } from '../diagnostics/diagnostics.ts'
 import { messageOf } from '../errors.ts'
 import type { Platform, PlatformWindow } from '../platform.ts'
 
+/** The first button keeps the page. */
+const QUESTIONS: Record<UnsavedThing, { message: string; detail: string; buttons: [string, string] }> = {
+  entry: {
+    message: 'Forkaste det du har skrevet?',
+    detail: 'Oppføringen i hvelvet er ikke lagret.',
+    buttons: ['Avbryt', 'Forkast'],
+  },
+  files: {
+    message: 'Filer er fortsatt på vei. Avbryte dem?',
+    detail: 'De som ikke har kommet fram, må sendes på nytt.',
+    buttons: ['Vent', 'Avbryt filene'],
+  },
+}
+
 export type Unsaved = ReturnType<typeof createUnsaved>
 
-/** What the app's page has half-written and keeps nowhere. Before the page goes, the person is asked. */
+/** What the app's page has and keeps nowhere. Before the page goes, the person is asked. */
 export function createUnsaved({ platform, window, log }: {
   platform: Pick<Platform, 'dialog'>
   window: () => PlatformWindow | null
   log: Log
 }) {
-  let isUnsaved = false
+  const things = new Set<UnsavedThing>()
   let isAsking = false
 
-  async function ask(go: () => void): Promise<void> {
+  async function ask(thing: UnsavedThing, go: () => void): Promise<void> {
     isAsking = true
-    try {
-      const { response } = await platform.dialog.showMessageBox({
-        parent: window(),
-        type: 'question',
-        message: 'Forkaste det du har skrevet?',
-        detail: 'Oppføringen i hvelvet er ikke lagret.',
-        buttons: ['Avbryt', 'Forkast'],
-        cancelId: 0,
-      })
-      if (response !== 1) return
-      isUnsaved = false
-      go()
-    } catch (error) {
-      log('error', `unsaved: ${messageOf(error)}`)
-    } finally {
-      isAsking = false
-    }
+    const answer = await platform.dialog
+      .showMessageBox({ parent: window(), type: 'question', ...QUESTIONS[thing], cancelId: 0 })
+      .catch((error: unknown) => void log('error', `unsaved: ${messageOf(error)}`))
+    isAsking = false
+    if (answer?.response !== 1) return
+    things.delete(thing)
+    // There may be another question.
+    go()
   }
 
   return {
-    set(on: unknown): void {
-      isUnsaved = on === true
+    set(on: unknown, what: unknown): void {
+      const thing = what === 'files' ? 'files' : 'entry'
+      if (on === true) things.add(thing)
+      else things.delete(thing)
     },
+    /** The page has gone. */
+    clear: () => things.clear(),
     /** Answers whether the page has to stay. `go` is called once the person lets it go. */
     holds(go: () => void): boolean {
-      if (isUnsaved && !isAsking) void ask(go)
-      return isUnsaved
+      const [thing] = things
+      if (thing && !isAsking) void ask(thing, go)
+      return thing !== undefined
     },
   }
 }
