@@ -1,6 +1,8 @@
 import { streamAssistantPrompt } from '../api/assistant.ts'
 import { StreamError } from '../api/ndjson.ts'
+import type { Conversation } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { isGuest } from '../text/guests.ts'
 
 export const assistantNoAnswerText = 'Nuvra svarte ikke. Prøv igjen.'
 
@@ -14,6 +16,13 @@ export type AskOptions = {
   /** Gets the whole text so far, each time that it has changed. */
   onText?: (text: string) => void
 }
+
+/**
+ * The company in which something about a conversation is asked; undefined: the selected one. A guest has nothing of the
+ * host's company but the conversation.
+ */
+export const companyToAsk = (conversation: Conversation): string | undefined =>
+  isGuest(conversation) ? undefined : conversation.company_slug || conversation.company || undefined
 
 /**
  * One question outside any conversation with the assistant. Fails with a text for the person, or with the abort that

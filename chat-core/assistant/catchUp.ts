@@ -4,7 +4,7 @@ import type { Conversation, Message } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { canExportMessage } from '../secure/conversations.ts'
 import { displayNameFromEmail } from '../text/names.ts'
-import { askAssistantOnce, type AskOptions } from './ask.ts'
+import { askAssistantOnce, companyToAsk, type AskOptions } from './ask.ts'
 
 /** Fewer are read faster than their summary. */
 export const enoughToSummarize = 5
@@ -20,7 +20,7 @@ export function createCatchUp(chat: ChatStore) {
     /** Sums up these messages of one conversation. */
     conversation(conversation: Conversation, messages: readonly Message[], options: Options = {}): Promise<string> {
       const prompt = conversationCatchUpPrompt(conversation, messages, chat.getState().me)
-      return askAssistantOnce(chat, { ...options, prompt, company: companyOf(conversation) })
+      return askAssistantOnce(chat, { ...options, prompt, company: companyToAsk(conversation) })
     },
 
     /** Fetches what is unread in several conversations and sums it up. */
@@ -37,12 +37,10 @@ export function createCatchUp(chat: ChatStore) {
       }
       if (!rooms[0]) throw new Error('Ingenting nytt å oppsummere.')
       const prompt = multiConversationCatchUpPrompt(rooms, me)
-      return askAssistantOnce(chat, { ...options, prompt, company: companyOf(rooms[0].conversation) })
+      return askAssistantOnce(chat, { ...options, prompt, company: companyToAsk(rooms[0].conversation) })
     },
   }
 }
-
-const companyOf = ({ company_slug: slug, company }: Conversation) => slug || company || undefined
 
 /** A row that only the inbox has told of doesn't say whether its conversation is secure. */
 export const mayBeTold = (conversation: Conversation) => conversation.mode !== 'secure' && !conversation.partial

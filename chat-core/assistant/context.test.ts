@@ -8,6 +8,7 @@ import { createDriveSortStore } from '../drive/sorting.ts'
 import { createDriveStore } from '../drive/driveStore.ts'
 import { createShellStore, type ShellStore } from '../shell/shell.ts'
 import { createChatCache } from '../storage/chatCache.ts'
+import { companyToAsk } from './ask.ts'
 import { createAssistantStore } from './assistantStore.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { followPages } from './context.ts'
@@ -48,6 +49,10 @@ test('Nuvra hears where the person is', async () => {
   expect(context()).toMatchObject({ client: 'fjordfrakt', objectId: row.conversation_id, companyLabel: 'Fjordfrakt Transport' })
   await chat.getState().openConversation(directWith(chat, JONAS))
   expect(context().client).toBe('solbakken')
+  // A guest may ask nothing in the host's company.
+  const asGuest = { ...row, guest: true }
+  chat.setState({ conversations: [asGuest], activeId: row.conversation_id })
+  expect([context().client, context().companyLabel, companyToAsk(asGuest)]).toEqual(['solbakken', undefined, undefined])
   shell.getState().show({ kind: 'settings' })
   expect(context()).toEqual({ client: 'solbakken', path: 'zelto-chat/settings', title: 'Innstillinger' })
   shell.getState().setTab('artifacts')

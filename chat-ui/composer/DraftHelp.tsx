@@ -2,7 +2,7 @@ import { memo, useEffect, type RefObject } from 'react'
 import { useStore } from 'zustand'
 import { StreamError } from '../../chat-core/api/ndjson.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
-import { askAssistantOnce, assistantNoAnswerText } from '../../chat-core/assistant/ask.ts'
+import { askAssistantOnce, assistantNoAnswerText, companyToAsk } from '../../chat-core/assistant/ask.ts'
 import {
   canRewrite, cleanRewriteAnswer, rewritePresets, rewritePrompt, type RewritePreset,
 } from '../../chat-core/assistant/rewrite.ts'
@@ -41,7 +41,7 @@ function Help({ conversation: ref, input }: DraftHelpProps) {
 
   const rewrite = (preset: RewritePreset) => rewriting.run(preset.key, async (draft, signal) => {
     const row = findRow(chat.getState().conversations, ref)
-    const company = row?.company_slug || row?.company || undefined
+    const company = row && companyToAsk(row)
     const prompt = rewritePrompt(draft, preset)
     const answer = await askAssistantOnce(chat, { prompt, company, effort: 'low', signal }).catch((error: Error) => {
       // "svarte 503" is half a sentence, and no person's business.
