@@ -39,6 +39,9 @@ test('a choice is known again while the clock goes on, and gone with its time', 
   expect(keys('2027-01-05T13:45:00')).toEqual([soon, inAnHour, tomorrow])
   expect(keys('2027-01-06T00:01:00')).not.toContain(tomorrow)
   expect(today).not.toBe(tomorrow)
+  const afterMidnight = quickStartTimes(new Date('2027-01-06T00:01:00'), tomorrow)
+  expect(afterMidnight.find(({ key }) => key === tomorrow)?.label).toBe('I dag 09:00')
+  expect(quickStartTimes(new Date('2027-01-06T09:00:00'), tomorrow).map(({ key }) => key)).not.toContain(tomorrow)
 })
 
 test('an event says when it is, and leads only where there is something', () => {

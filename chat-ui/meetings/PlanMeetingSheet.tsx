@@ -35,7 +35,7 @@ export function PlanMeetingSheet({ conversation: ref, onClose }: OverlayProps<'p
   useEffect(() => void meetingDay.getState().refresh(company), [company, meetingDay])
 
   // The clock goes on while the sheet is open. Where a choice has run out, the first one shows in its place.
-  const starts = quickStartTimes(useMinute())
+  const starts = quickStartTimes(useMinute(), startKey)
   const start = starts.find(({ key }) => key === startKey) ?? starts[0]!
   const close = () => {
     if (!busy) onClose()
