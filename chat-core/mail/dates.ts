@@ -1,4 +1,4 @@
-import { daysBetween, formatClock } from '../text/dates.ts'
+import { daysBetween, formatClock, inNorwegian } from '../text/dates.ts'
 
 /** Times of mails. One that is missing or unreadable gives ''. */
 type Time = string | null | undefined
@@ -13,7 +13,7 @@ export function mailListDate(time: Time, now: Date = new Date()): string {
   const date = parseMailDate(time)
   if (!date) return ''
   if (daysBetween(date, now) <= 0) return formatClock(date)
-  return (date.getFullYear() === now.getFullYear() ? dayOfYear : dayOfOtherYear).format(date)
+  return (date.getFullYear() === now.getFullYear() ? dayOfYear : dayOfOtherYear)(date)
 }
 
 export const mailFullDate = (time: Time): string => formatWith(full, time)
@@ -22,18 +22,17 @@ export const mailLongDate = (time: Time): string => formatWith(long, time)
 /** "tor. 3. des. 2026 kl. 10:12", in the line above a quoted mail. */
 export function mailQuoteDate(time: Time): string {
   const date = parseMailDate(time)
-  return date ? `${weekday.format(date)} kl. ${formatClock(date)}` : ''
+  return date ? `${weekday(date)} kl. ${formatClock(date)}` : ''
 }
 
-const formatWith = (format: Intl.DateTimeFormat, time: Time) => {
+const formatWith = (format: (date: Date) => string, time: Time) => {
   const date = parseMailDate(time)
-  return date ? format.format(date) : ''
+  return date ? format(date) : ''
 }
 
-const format = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat('nb-NO', options)
 const time = { hour: '2-digit', minute: '2-digit' } as const
-const dayOfYear = format({ day: 'numeric', month: 'short' })
-const dayOfOtherYear = format({ day: '2-digit', month: '2-digit', year: 'numeric' })
-const weekday = format({ weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' })
-const full = format({ day: 'numeric', month: 'short', year: 'numeric', ...time })
-const long = format({ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric', ...time })
+const dayOfYear = inNorwegian({ day: 'numeric', month: 'short' })
+const dayOfOtherYear = inNorwegian({ day: '2-digit', month: '2-digit', year: 'numeric' })
+const weekday = inNorwegian({ weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' })
+const full = inNorwegian({ day: 'numeric', month: 'short', year: 'numeric', ...time })
+const long = inNorwegian({ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric', ...time })

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { MailMessage } from '../api/mail.ts'
 import { htmlToText } from '../text/htmlText.ts'
 import {
   hasUnfinishedAddress, nameWithAddress, parseAddressList, parseMailAddress, readTyped, replyRecipients, threadSenderLabel,
 } from './addresses.ts'
-import { mailListDate } from './dates.ts'
+import { mailFullDate, mailListDate, mailQuoteDate } from './dates.ts'
 import { foldThreadMessages } from './folding.ts'
 import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject, splitQuotedTail } from './texts.ts'
 
@@ -97,6 +97,16 @@ describe('folding', () => {
     [thread(), { ...none, collapsed: new Set(['10']) }, [9, '10']],
     [thread([5]), { ...none, unfolded: true }, ['1', '2', '3', '4', '5!', '6', '7', '8', '9', '10!']],
   ])('%#', (messages, state, shown) => expect(shape(messages, state)).toEqual(shown))
+})
+
+test('whoever travels with the app open quotes a mail with the time of the new place', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  expect([mailQuoteDate('2027-01-01T05:40:00Z'), mailFullDate('2027-01-01T05:40:00Z')])
+    .toEqual(['fre. 1. jan. 2027 kl. 00:40', '1. jan. 2027, 00:40'])
+  vi.stubEnv('TZ', 'Asia/Tokyo')
+  expect([mailQuoteDate('2027-01-01T05:40:00Z'), mailFullDate('2027-01-01T05:40:00Z')])
+    .toEqual(['fre. 1. jan. 2027 kl. 14:40', '1. jan. 2027, 14:40'])
+  vi.unstubAllEnvs()
 })
 
 test('list dates', () => {

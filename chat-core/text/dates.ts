@@ -103,10 +103,12 @@ export function isSameDay(a: Time, b: Time): boolean {
 }
 
 // Made once, since making a formatter costs far more than using it. It keeps the time zone that it was made in,
-// and people travel with the app open; so it gets the local day as if that were in UTC.
-const inNorwegian = (options: Intl.DateTimeFormatOptions) => {
+// and people travel with the app open; so it gets the local time as if that were in UTC.
+export const inNorwegian = (options: Intl.DateTimeFormatOptions) => {
   const formatter = new Intl.DateTimeFormat('nb-NO', { ...options, timeZone: 'UTC' })
-  return (date: Date) => formatter.format(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()))
+  return (date: Date) => formatter.format(
+    Date.UTC(date.getFullYear(), date.getMonth(), date.getDate(), date.getHours(), date.getMinutes()),
+  )
 }
 const weekday = inNorwegian({ weekday: 'short' })
 const weekdayAndDate = inNorwegian({ weekday: 'long', day: 'numeric', month: 'long' })
