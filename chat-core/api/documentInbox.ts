@@ -120,10 +120,13 @@ export async function listInboxDocuments(
   const answer = await scoped(client, company).get(WORKBENCH, { query: { company, tab, limit, offset, q }, signal })
   const rows = listIn(answer, 'rows', isInboxDocument)
   const { counts, has_more, offset: from } = answer as { counts?: Partial<InboxCounts>; has_more?: boolean; offset?: number }
-  return { rows, counts: { ...noCounts, ...counts }, hasMore: has_more === true, offset: from ?? offset }
+  return { rows, counts: countsIn(counts), hasMore: has_more === true, offset: from ?? offset }
 }
 
 export const noCounts: InboxCounts = { needs_you: 0, in_progress: 0, done: 0, all: 0 }
+
+const countsIn = ({ needs_you = 0, in_progress = 0, done = 0, all = 0 }: Partial<InboxCounts> = {}): InboxCounts =>
+  ({ needs_you, in_progress, done, all })
 
 const isInboxDocument = (value: unknown): value is InboxDocument =>
   isRecord(value) && typeof value.document_id === 'string' && value.document_id !== ''

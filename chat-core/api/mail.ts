@@ -99,7 +99,7 @@ export async function listMailThreads(
   { folder = 'inbox', account, search, limit = mailPageSize, offset = 0, signal }: MailListOptions,
 ): Promise<MailThread[]> {
   const query = { ...FOLDER_QUERIES[folder], account, q: search, limit, offset }
-  return listIn(await client.get(`${BASE}/threads`, { query, signal }), 'threads', isMailThread)
+  return listIn(await client.get(`${BASE}/threads`, { query, signal }), 'threads', isMailThread).map(withAddresses)
 }
 
 export const isMailThread = (value: unknown): value is MailThread =>
@@ -112,7 +112,14 @@ export async function getMailThreadMessages(
   account?: string | null,
 ): Promise<MailMessage[]> {
   const answer = await client.get(`${BASE}/threads/${encodeURIComponent(threadId)}/messages`, { query: { account } })
-  return listIn(answer, 'messages', isMailMessage)
+  return listIn(answer, 'messages', isMailMessage).map(withAddresses)
+}
+
+/** One odd address closes no mail. */
+function withAddresses<Mail extends MailThread | MailMessage>(mail: Mail): Mail {
+  const lists = ['to_addresses', 'cc_addresses', 'bcc_addresses'].filter(name => name in mail) as (keyof Mail)[]
+  const addressesIn = (value: unknown) => (Array.isArray(value) ? value.filter(item => typeof item === 'string') : [])
+  return { ...mail, ...Object.fromEntries(lists.map(name => [name, addressesIn(mail[name])])) }
 }
 
 const isMailMessage = (value: unknown): value is MailMessage => isRecord(value) && typeof value.email_id === 'string'
