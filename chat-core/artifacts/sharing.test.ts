@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { addFileGrant, deletePublicLink, getPublicLinks, postPublicLink, removeFileGrant } from '../api/drive.ts'
+import {
+  addFileGrant, deletePublicLink, getPublicLinks, listFileGrants, postPublicLink, removeFileGrant,
+} from '../api/drive.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -120,6 +122,14 @@ test('nobody gives back what a colleague has taken away since it was shown', asy
   expect(await endAccess(shown!)).toBe(true)
   expect(sharing.getState().access!.direct).toEqual([])
 
+  // Access ends also while the list doesn't come.
+  choose({ picked: [{ email: JONAS }] })
+  await giveAccess()
+  office.workspace.faults.add({ path, method: 'GET', status: 500 })
+  await endAccess(sharing.getState().access!.direct[0]!)
+  office.workspace.faults.clear()
+  expect(await listFileGrants(client, 'artifact-plan')).toEqual([])
+
   expect(await changeRole(shown!, 'manager')).toBe(false)
   expect(sharing.getState()).toMatchObject({
     error: 'Tilgangen er fjernet i mellomtiden. Rollen er ikke endret.', access: { direct: [] },
@@ -133,9 +143,7 @@ test('a public link that a colleague has ended stays so, and theirs goes on', as
   await loadLinks()
   const shown = activeLink(sharing.getState().links!)!.link_id
   const active = async () => activeLink(await getPublicLinks(client, 'artifact-design'))?.link_id
-  const works = [
-    () => renewLink(shown), () => updateLink(shown, { days: 365 }), () => endLink(shown),
-  ]
+  const works = [() => renewLink(shown), () => updateLink(shown, { days: 365 })]
 
   await deletePublicLink(client, 'artifact-design', shown)
   for (const work of works) {
@@ -145,11 +153,16 @@ test('a public link that a colleague has ended stays so, and theirs goes on', as
   }
 
   const { link, url } = await postPublicLink(client, 'artifact-design', { days: 7 })
-  for (const work of [...works, createLink]) {
+  for (const work of [...works, createLink, () => endLink(shown)]) {
     await work()
     expect(sharing.getState()).toMatchObject({ error: expect.stringMatching(/delingslenke i mellomtiden/), status: '', address: { url } })
     expect(await active()).toBe(link!.link_id)
   }
+
+  // It can be ended also while its address doesn't come.
+  office.workspace.faults.add({ path: '/url', method: 'GET', status: 500 })
+  await endLink(link!.link_id)
+  expect(await active()).toBeUndefined()
 })
 
 test('whoever may only read sends the page with the access that people have', async () => {

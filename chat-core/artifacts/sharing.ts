@@ -117,10 +117,7 @@ export function createPageSharing(chat: ChatStore, { file, space }: OpenArtifact
       if (linkId) set({ address: { linkId, url } })
     }
 
-    const linkNow = async () => {
-      await readLinks()
-      return activeLink(get().links ?? [])
-    }
+    const linkNow = async () => activeLink(await session.publicLinks())
     /** The link that somebody works on, as it is by now. Another one may have been sent to people already. */
     const requireLink = async (linkId: string): Promise<DrivePublicLink> => {
       const link = await linkNow()
@@ -166,7 +163,8 @@ export function createPageSharing(chat: ChatStore, { file, space }: OpenArtifact
       },
       endAccess(shown) {
         return run(async () => {
-          const grant = await grantNow(shown)
+          // A list that doesn't come keeps nobody's access alive.
+          const grant = await grantNow(shown).catch(() => shown)
           if (grant) await session.remove(grant.grant_id)
         }, { look: readAccess })
       },
@@ -196,7 +194,7 @@ export function createPageSharing(chat: ChatStore, { file, space }: OpenArtifact
           const changed = await session.updatePublicLink(linkId, options)
           set({ links: get().links?.map(link => (link.link_id === linkId ? { ...link, ...changed } : link)) ?? null })
           return 'Lagret — lenken er den samme.'
-        })
+        }, { look: readLinks })
       },
       async renewLink(linkId) {
         await run(async () => {
@@ -206,9 +204,11 @@ export function createPageSharing(chat: ChatStore, { file, space }: OpenArtifact
       },
       async endLink(linkId) {
         await run(async () => {
-          await requireLink(linkId)
           if (!(await session.revokePublicLink(linkId))) throw new Error('Kunne ikke slå av delingen. Prøv igjen.')
           set({ address: null })
+          if (await linkNow().catch(() => null)) {
+            throw new Error('Lenken er slått av, men siden har fått en ny delingslenke i mellomtiden. Her er den.')
+          }
           return 'Delingen er slått av. Lenken virker ikke lenger.'
         }, { look: readLinks })
       },
