@@ -80,8 +80,11 @@ describe('an event stream', () => {
     }
     expect(heard).toEqual([...Array.from({ length: 6 }, () => 'close'), 'open'])
 
-    // An hour of silence is a good connection, also when it breaks.
-    await vi.advanceTimersByTimeAsync(3_600_000)
+    // An hour with a sign of life now and then is a good connection, also when it breaks.
+    for (let at = 0; at < 90; at++) {
+      await vi.advanceTimersByTimeAsync(40_000)
+      connections[0]!.write('\n')
+    }
     connections[0]!.cut()
     await vi.advanceTimersByTimeAsync(1000)
     expect(connections).toHaveLength(2)
@@ -92,6 +95,24 @@ describe('an event stream', () => {
     connections[1]!.end()
     await settle()
     expect(heard.slice(9)).toEqual(['open'])
+    stop()
+  })
+
+  test('takes a new connection for one that has fallen silent', async () => {
+    const { answers, connections, heard, settle, start } = createServer()
+    const stop = start()
+    await vi.advanceTimersByTimeAsync(59_000)
+    connections[0]!.write('news\n')
+    await vi.advanceTimersByTimeAsync(59_000)
+    expect(connections).toHaveLength(1)
+    answers.push('refused')
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(connections[0]!.signal.aborted).toBe(true)
+    expect(heard).toEqual(['open', 'news', 'close'])
+    await vi.advanceTimersByTimeAsync(1000)
+    connections[1]!.write('next\n')
+    await settle()
+    expect(heard.slice(3)).toEqual(['open', 'next'])
     stop()
   })
 

@@ -33,6 +33,7 @@ export function runEventStream(
       const startedAt = clock.now()
       let lines = 0
       const outcome = await readStream(client, typeof target === 'string' ? target : target(), signal, {
+        clock,
         makeXhr: handlers.makeXhr,
         onOpen: () => {
           if (!signal.aborted) handlers.onOpen?.()
@@ -67,6 +68,8 @@ export function runEventStream(
 export const reconnectDelays: readonly number[] = [1000, 2000, 5000, 10_000, 20_000]
 /** A connection that lived this long was a good one. */
 export const goodStreamMs = 5000
+/** The server sends something more often. After a sleep, or behind a router that forgot it, a dead connection only falls silent. */
+const LONGEST_SILENCE_MS = 60_000
 
 export function reconnectDelay(attempt: number, random: () => number = Math.random): number {
   // Spread out, so that a restarted server doesn't meet everybody at once.
@@ -120,26 +123,34 @@ export function canStreamWithFetch(fetcher?: Transport | null): boolean {
   return Boolean(fetcher) || (typeof Response !== 'undefined' && 'body' in Response.prototype)
 }
 
-type StreamHandlers = { onOpen(): void; onLine(line: string): void; makeXhr?: MakeXhr }
+type StreamHandlers = { clock: Clock; onOpen(): void; onLine(line: string): void; makeXhr?: MakeXhr }
 
 /** One connection. An unfinished last line is dropped: the event comes again after the reconnect. */
 async function readStream(
   client: ApiClient,
   url: string,
-  signal: AbortSignal,
-  { onOpen, onLine, makeXhr }: StreamHandlers,
+  stopped: AbortSignal,
+  { clock, onOpen, onLine, makeXhr }: StreamHandlers,
 ): Promise<'ended' | 'failed' | 'impossible'> {
+  const silent = new AbortController()
+  const giveUp = () => silent.abort()
+  let patience = clock.setTimeout(giveUp, LONGEST_SILENCE_MS)
   const init = {
     method: 'GET',
     headers: client.headers({ Accept: 'application/x-ndjson' }),
-    signal,
+    signal: AbortSignal.any([stopped, silent.signal]),
     credentials: client.credentials,
   }
-  const { push } = splitLines(onLine)
+  const lines = splitLines(onLine)
+  const push = (text: string) => {
+    clock.clearTimeout(patience)
+    patience = clock.setTimeout(giveUp, LONGEST_SILENCE_MS)
+    lines.push(text)
+  }
   try {
     if (canStreamWithFetch(client.fetcher)) {
       const response = await (client.fetcher ?? defaultTransport)(url, init)
-      if (!response.ok || !response.body) throw new Error(`stream: status ${response.status}`)
+      if (!response.ok || !response.body) throw new Error(`events stream ${response.status}`)
       onOpen()
       await readChunks(response, push)
     } else if (makeXhr || typeof XMLHttpRequest !== 'undefined') {
@@ -149,8 +160,10 @@ async function readStream(
     }
     return 'ended'
   } catch {
-    // Every failure is answered in the same way: another try after a pause.
-    return 'failed'
+    // Every failure is answered in the same way: another try after a pause. One that fell silent had been good.
+    return silent.signal.aborted ? 'ended' : 'failed'
+  } finally {
+    clock.clearTimeout(patience)
   }
 }
 
@@ -185,7 +198,7 @@ function readWithXhr(
   { makeXhr, onOpen, onText }: { makeXhr?: MakeXhr; onOpen?(): void; onText(text: string): void },
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    if (!makeXhr && typeof XMLHttpRequest === 'undefined') return reject(new Error('stream: no transport'))
+    if (!makeXhr && typeof XMLHttpRequest === 'undefined') return reject(new Error('no streaming transport'))
     const request = makeXhr ? makeXhr() : new XMLHttpRequest()
     request.open(init.method, url)
     request.withCredentials = init.credentials === 'include'

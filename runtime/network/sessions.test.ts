@@ -219,3 +219,18 @@ test('a cookie cannot smuggle in another one', async () => {
   const { cookies } = openSession()
   await expect(cookies.set({ url: 'https://stage.zelto.localhost', name: 'a', value: '1; b=2' })).rejects.toThrow()
 })
+
+test('after a sleep nobody waits for connections from before', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
+  closing.push(() => void vi.useRealTimers())
+  let asked = 0
+  // The first call is never answered, as when the other end has forgotten it.
+  const address = await serve((_request, response) => void (++asked > 1 && response.end('here')))
+  const session = openSession()
+  const forgotten = session.fetch(address).then(() => 'answered', () => 'ended')
+  await vi.waitFor(() => expect(asked).toBe(1))
+  vi.setSystemTime(Date.now() + 3_600_000)
+  vi.advanceTimersByTime(2000)
+  expect(await forgotten).toBe('ended')
+  expect(await (await session.fetch(address)).text()).toBe('here')
+})

@@ -2,6 +2,7 @@ import { Readable } from 'node:stream'
 import { Agent, buildConnector, request, type Dispatcher } from 'undici'
 import type { SessionJar } from './cookieJar.ts'
 import { findLocalHosts, type HostMap } from './hosts.ts'
+import { onWake } from './wake.ts'
 
 /** One request on its way to one server; redirects make further ones. */
 export type Outgoing = {
@@ -37,7 +38,13 @@ const PIECE = 256 * 1024
  */
 export function createTransport(hosts: HostMap, connections: number | null = null): Send {
   // An answer may take as long as it likes: the caller's signal ends a call, not a clock.
-  const dispatcher = new Agent({ connect: connectorFor(hosts), headersTimeout: 0, bodyTimeout: 0, connections })
+  const connect = () => new Agent({ connect: connectorFor(hosts), headersTimeout: 0, bodyTimeout: 0, connections })
+  let dispatcher = connect()
+  // The other ends have forgotten these connections by then, and nobody would hear of it for a long time.
+  onWake(() => {
+    dispatcher.destroy(new Error('The machine has slept')).catch(() => undefined)
+    dispatcher = connect()
+  })
 
   return async (outgoing, jar) => {
     const { url, method, body, signal } = outgoing
