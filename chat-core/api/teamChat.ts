@@ -132,7 +132,7 @@ export async function listMessages(
   { afterSeq, beforeSeq, limit = PAGE_SIZE, signal }: PageOptions = {},
 ): Promise<MessagePage> {
   if (afterSeq !== undefined && beforeSeq !== undefined) {
-    throw new Error('client: pass either afterSeq or beforeSeq, not both')
+    throw new Error('pass either afterSeq or beforeSeq, not both')
   }
   const { call, path, query } = scope(client, ref)
   return call.get(`${path}/messages`, {

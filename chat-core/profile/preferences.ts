@@ -52,7 +52,7 @@ export function createChatPreferencesStore(chat: ChatStore, { profile }: { profi
           const changed = (prefs: Prefs) => clean({ ...prefs, ...change })
           try {
             await changes.make(key, changed, async client => {
-              if (!client.session) throw new Error('profile: not signed in')
+              if (!client.session) throw new Error('not signed in')
               const saved = await profile.profileSettingsUpdate(client, settings =>
                 // The stored record may have been changed on another device since it was read.
                 ({ ...settings, [key]: changed(clean(settings[key])) }))
