@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -11,6 +11,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
+  vi.restoreAllMocks()
   rmSync(profile, { recursive: true, force: true })
 })
 
@@ -29,9 +30,30 @@ test('a text can be read after a restart, with the key in the keyring alone', as
   expect(statSync(join(profile, 'Keyring/password')).mode & 0o777).toBe(0o600)
 })
 
-test('an emptied keyring never gets a new key, which would bury what the old one encrypted', async () => {
+test.each([
+  ['the keyring is empty', () => writeFileSync(join(profile, 'Keyring/keyrings/login.keyring'), '')],
+  ['the keyring is gone', () => rmSync(join(profile, 'Keyring/keyrings'), { recursive: true })],
+  ['its password is empty', () => writeFileSync(join(profile, 'Keyring/password'), '')],
+])('when %s a new one takes its place, and the old folder stays', async (_what, lose) => {
+  const sealed = (await openSecureStorage(profile)).encryptString('secret')
+  lose()
+  const said = vi.spyOn(console, 'error').mockReturnValue()
+  const storage = await openSecureStorage(profile)
+  expect(isRealStorage(storage)).toBe(true)
+  expect(() => storage.decryptString(sealed)).toThrow()
+  const [kept, ...more] = readdirSync(profile).filter(name => name.startsWith('Keyring.lost-'))
+  expect([more, said.mock.calls]).toEqual([[], [[expect.stringContaining(kept!)]]])
+
+  const again = await openSecureStorage(profile)
+  expect(again.decryptString(storage.encryptString('next'))).toBe('next')
+})
+
+test('a keyring that is there but has no key never gets a new one, which would bury what the old one encrypted', async () => {
   await openSecureStorage(profile)
-  for (const file of readdirSync(join(profile, 'Keyring/keyrings'))) rmSync(join(profile, 'Keyring/keyrings', file))
+  const other = join(profile, 'other')
+  await withKeyring(other, keyring => keyring.write('another key', 'x'))
+  rmSync(join(profile, 'Keyring'), { recursive: true })
+  renameSync(other, join(profile, 'Keyring'))
   const said = vi.spyOn(console, 'error').mockReturnValue()
 
   const storage = await openSecureStorage(profile)

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecureStorage } from '../../desktop/platform.ts'
 import { withKeyring } from './keyring.ts'
@@ -35,12 +35,27 @@ const KEY_NAME = 'profile key'
 /**
  * The folder exists exactly when its key does. A keyring that can't be reached may answer as if it were empty, and a
  * new key would then make everything that was stored unreadable: so a missing key in an existing folder is a failure.
+ * Only when its files are gone or empty nobody will ever read the old key again, and another one takes its place.
  */
 async function readKey(folder: string): Promise<Buffer> {
+  if (isLost(folder)) {
+    const kept = `${folder}.lost-${Date.now()}`
+    renameSync(folder, kept)
+    console.error(`The keyring's files are gone or empty, so a new one takes its place. What is left lies in ${kept}.`)
+  }
   if (!existsSync(folder)) await makeKey(folder)
   const key = await withKeyring(folder, keyring => keyring.read(KEY_NAME))
   if (!key) throw new Error(`the keyring has lost its key. To begin anew, remove ${folder}`)
   return Buffer.from(key, 'base64')
+}
+
+/** Whether the keyring, or the password that opens it, has lost what stood in its file. */
+function isLost(folder: string): boolean {
+  if (!existsSync(folder)) return false
+  const hasContent = (path: string) => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > 0
+  const keyrings = join(folder, 'keyrings')
+  const names = existsSync(keyrings) ? readdirSync(keyrings).filter(name => name.endsWith('.keyring')) : []
+  return !hasContent(join(folder, 'password')) || !names.some(name => hasContent(join(keyrings, name)))
 }
 
 async function makeKey(folder: string) {
