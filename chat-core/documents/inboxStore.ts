@@ -10,9 +10,10 @@ import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
+import { namesText } from '../text/names.ts'
 import { keepRows, keepSame } from '../values.ts'
 import { commandResultNotice, documentTitle, inboxTabOf, type InboxNotice } from './inboxTexts.ts'
-import { namesText, uploadInboxDocuments } from './uploading.ts'
+import { uploadInboxDocuments } from './uploading.ts'
 
 type InboxFields = {
   /** Whose documents these are: the company that the screen shows. */

@@ -5,6 +5,7 @@ import { errorText } from '../api/errorText.ts'
 import type { PickedFile } from '../api/types.ts'
 import { sleep, systemClock, type Clock } from '../clock.ts'
 import { runWithConcurrency } from '../flights.ts'
+import { namesText } from '../text/names.ts'
 
 export const inboxFileTypes = 'application/pdf,image/png,image/jpeg,image/webp'
 
@@ -109,9 +110,4 @@ export function uploadFailureText(failures: readonly UploadFailure[], total: num
   const groups = [...byReason].map(([reason, names]) => `${namesText(names)}: ${reason}`)
   const count = failures.length > 1 ? [`${failures.length} av ${total} filer ble ikke lastet opp.`] : []
   return [...count, ...groups].join(' · ')
-}
-
-export function namesText(names: readonly string[]): string {
-  const rest = names.length - 3
-  return names.slice(0, 3).join(', ') + (rest > 0 ? ` og ${rest} til` : '')
 }

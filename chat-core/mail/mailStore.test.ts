@@ -283,6 +283,35 @@ test('a mail that never left is not taken for an earlier one with the same words
   expect([await press(mail), await sentBy(mail, 'Ring meg')]).toEqual([true, 2])
 })
 
+test('a mail that fails behind the next one names whom it was for, and comes back when there is room', async () => {
+  const { mail, notices } = await openMail()
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  const begin = (to: string, body: string) => {
+    mail.getState().startCompose({ to: [to] })
+    mail.getState().write({ body })
+  }
+  mail.getState().enter()
+  begin('ola@x.no', 'Til Ola')
+  workspace.faults.add({ path: '/messages/send', status: 500, delay: 30, times: 1 })
+  const first = press(mail)
+  // Nothing is thrown away, so nobody is asked.
+  begin('kari@x.no', 'Til Kari')
+  expect(mail.getState()).toMatchObject({ discarding: null, writing: { body: 'Til Kari' } })
+  expect(await first).toBe(false)
+  expect([mail.getState().writing?.body, mail.getState().sendError, told()]).toEqual(['Til Kari', null, [`ola@x.no: ${NOT_SENT}`]])
+  expect(await press(mail)).toBe(true)
+  expect(mail.getState()).toMatchObject({ writing: { body: 'Til Ola' }, sendError: NOT_SENT, notice: { message: 'Sendt' } })
+  expect(told()).toEqual([])
+
+  // Closed on its way out, with nothing else open: its own words say enough.
+  workspace.faults.add({ path: '/messages/send', status: 500, delay: 30, times: 1 })
+  const second = press(mail)
+  mail.getState().askToClose()
+  expect(mail.getState()).toMatchObject({ compose: null, discarding: null })
+  await second
+  expect([mail.getState().writing?.body, mail.getState().sendError, told()]).toEqual(['Til Ola', NOT_SENT, []])
+})
+
 test('a mail that was changed after a lost answer waits for another press', async () => {
   const { mail } = await openMail()
   mail.getState().startCompose({ to: [JONAS], body: 'Møte kl. 10' })
@@ -330,10 +359,9 @@ test('a mail that fails behind a closed composer is told of and still there', as
   mail.getState().startCompose({ to: ['kari@x.no'] })
   mail.getState().write({ body: 'Noe annet' })
   expect(await pressed).toBe(false)
-  expect(notices.getState().notices).toMatchObject([{ text: 'E-posten ble ikke sendt. Prøv igjen.' }])
+  expect(notices.getState().notices).toMatchObject([{ text: `${JONAS}: ${NOT_SENT}` }])
   expect(mail.getState()).toMatchObject({ writing: { body: 'Noe annet' }, sendError: null, sending: false })
   mail.getState().closeCompose()
-  mail.getState().enter()
   expect(mail.getState().writing?.body).toBe('Viktig')
 })
 

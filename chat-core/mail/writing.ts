@@ -5,6 +5,7 @@ import {
   aiWriteMail, getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail,
 } from '../api/mail.ts'
 import { sendOnce, type LostTry } from '../sendOnce.ts'
+import { namesText } from '../text/names.ts'
 import { replyRecipients, uniqueAddresses } from './addresses.ts'
 import { isChanged, senderOf, textToSend, writingOf } from './drafts.ts'
 import type { MailCompose, MailWriting, WritingActions } from './state.ts'
@@ -16,6 +17,9 @@ const EARLIER_ARRIVED = 'E-posten er alt sendt, slik den var da du trykket førs
 const NUVRA_FAILED = 'Nuvra kunne ikke skrive akkurat nå.'
 
 type Draft = { compose: MailCompose; writing: MailWriting }
+
+/** `sendError`: why it is still here. */
+type WaitingDraft = Draft & { sendError: string | null }
 
 /** `lost`: it was sent, and may have arrived. */
 export type KeptMail = Draft & { lost?: LostMail }
@@ -34,7 +38,7 @@ export function createWriting(world: MailWorld): WritingActions & {
   /** Whose mail is open. When another account opens, the chat store has it already. */
   let owner = ''
   /** What was half-written when its composer closed, by account. */
-  const waiting = new Map<string, Draft[]>()
+  const waiting = new Map<string, WaitingDraft[]>()
   /** The keys of mails on their way out. */
   const leaving = new Set<number>()
   let isShown = false
@@ -50,10 +54,10 @@ export function createWriting(world: MailWorld): WritingActions & {
     waiting.set(from, (waiting.get(from) ?? []).filter(one => one.compose.key !== key))
 
   function keepOpenDraft(): void {
-    const { compose, writing } = get()
+    const { compose, sendError, writing } = get()
     if (!compose || !writing) return
     forget(owner, compose.key)
-    waiting.get(owner)!.push({ compose, writing })
+    waiting.get(owner)!.push({ compose, writing, sendError })
   }
 
   /** Something would be lost without it. */
@@ -62,9 +66,14 @@ export function createWriting(world: MailWorld): WritingActions & {
     return compose !== null && (isChanged(compose, writing) || leaving.has(compose.key))
   }
 
+  const isLeaving = () => get().compose !== null && leaving.has(get().compose!.key)
+
+  /** Throwing away what is written needs a question. What is on its way isn't thrown away. */
+  const mustAsk = () => isChanged(get().compose, get().writing) && !isLeaving()
+
   /** What is on its way stays at hand until it has arrived. */
   function replaceWith(compose: MailCompose | null): void {
-    if (get().compose && leaving.has(get().compose!.key)) keepOpenDraft()
+    if (isLeaving()) keepOpenDraft()
     owner = account()
     set({ compose, writing: compose && writingOf(compose), discarding: null, sending: false, sendError: null })
   }
@@ -75,12 +84,24 @@ export function createWriting(world: MailWorld): WritingActions & {
     return mailbox?.connection_id ?? ''
   }
 
-  function bringBack(): void {
-    const draft = waiting.get(account())?.at(-1)
+  function bringBack(draft = waiting.get(account())?.at(-1)): void {
     if (get().compose || !draft) return
     owner = account()
     forget(owner, draft.compose.key)
     set({ ...draft, sending: leaving.has(draft.compose.key) })
+    // From here on the mail says it itself.
+    world.notices.getState().dismiss(placeOf(draft.compose.key))
+  }
+
+  /** A mail that didn't go while another one was open shows again as soon as there is room for it. */
+  function bringBackFailed(): void {
+    const draft = waiting.get(account())?.findLast(one => one.sendError !== null && !leaving.has(one.compose.key))
+    if (isShown && draft) bringBack(draft)
+  }
+
+  function closeComposer(): void {
+    replaceWith(null)
+    bringBackFailed()
   }
 
   const actions: Omit<WritingActions, 'askNuvra'> = {
@@ -88,7 +109,7 @@ export function createWriting(world: MailWorld): WritingActions & {
       const nothing = { to: [], cc: [], bcc: [], subject: '', body: '', quoted: '', connectionId: defaultMailbox() }
       const next: MailCompose = { ...nothing, ...seed, key: (lastKey += 1) }
       set({ drawerOpen: false })
-      if (isChanged(get().compose, get().writing)) set({ discarding: { next } })
+      if (mustAsk()) set({ discarding: { next } })
       else replaceWith(next)
     },
 
@@ -120,14 +141,18 @@ export function createWriting(world: MailWorld): WritingActions & {
       if (writing && !sending) set({ writing: { ...writing, ...changes } })
     },
 
-    closeCompose: () => replaceWith(null),
+    closeCompose: closeComposer,
 
     askToClose() {
-      if (isChanged(get().compose, get().writing)) set({ discarding: { next: null } })
-      else replaceWith(null)
+      if (mustAsk()) set({ discarding: { next: null } })
+      else closeComposer()
     },
 
-    discard: () => replaceWith(get().discarding?.next ?? null),
+    discard() {
+      const next = get().discarding?.next
+      if (next) replaceWith(next)
+      else closeComposer()
+    },
 
     keepWriting: () => set({ discarding: null }),
 
@@ -178,14 +203,20 @@ export function createWriting(world: MailWorld): WritingActions & {
         const text = outcome.state === 'earlier' ? EARLIER_ARRIVED : NOT_SENT
         if (outcome.state === 'earlier' && isCurrent()) void get().refresh()
         if (isOpen()) set({ sendError: text })
+        else {
+          waiting.set(from, (waiting.get(from) ?? []).map(one => (one.compose.key === key ? { ...one, sendError: text } : one)))
+          bringBackFailed()
+        }
         if (!isOpen() || !isShown) {
-          world.notices.getState().show({ key: 'mail-not-sent', text, tone: 'error', retrying: false })
+          // Another one may be open, which this says nothing about.
+          world.notices.getState().tell({ place: placeOf(key), about: namesText(draft.to), text, tone: 'error' })
         }
         throw outcome.state === 'failed' ? outcome.error : new Error(text)
       }
       if (isOpen()) replaceWith(null)
       forget(from, key)
       if (!isCurrent()) return
+      bringBackFailed()
       set({ notice: { message: 'Sendt' } })
       const { activeThread } = get()
       if (activeThread && activeThread.thread_id === threadId) void get().open(activeThread)
@@ -225,18 +256,22 @@ export function createWriting(world: MailWorld): WritingActions & {
       const { compose, writing } = get()
       const open = from === owner && isBegun() ? [{ compose: compose!, writing: writing! }] : []
       const mails = [...(waiting.get(from) ?? []), ...open]
-      return mails.length > 0 ? mails.map(mail => ({ ...mail, lost: lost.get(mail.compose) })) : null
+      return mails.length > 0
+        ? mails.map(({ compose, writing }) => ({ compose, writing, lost: lost.get(compose) }))
+        : null
     },
     takeBack(from, mails) {
       waiting.set(from, mails.map(({ compose: before, lost: attempt, writing }) => {
         const compose = { ...before, key: (lastKey += 1) }
         if (attempt) lost.set(compose, asSent(attempt))
-        return { compose, writing }
+        return { compose, writing, sendError: null }
       }))
       if (isShown) bringBack()
     },
   }
 }
+
+const placeOf = (key: number) => `mail ${key}`
 
 /** `thread`: where the mail will stand, if that is known. */
 type MailWork = { mail: OutgoingMail; thread: string | undefined }

@@ -31,3 +31,9 @@ export function senderDisplayName(displayName: string | null | undefined, email:
 export const inNorwegianOrder = new Intl.Collator('nb').compare
 
 const localPart = (email: string) => email.split('@')[0] ?? ''
+
+/** The first three, and how many more there are. */
+export function namesText(names: readonly string[]): string {
+  const rest = names.length - 3
+  return names.slice(0, 3).join(', ') + (rest > 0 ? ` og ${rest} til` : '')
+}
