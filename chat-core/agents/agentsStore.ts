@@ -7,6 +7,7 @@ import { emptyAnswer } from '../api/answers.ts'
 import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
+import type { ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { createSendOnce, newIn } from '../sendOnce.ts'
@@ -31,8 +32,8 @@ export type AgentsState = AgentsFields & {
   show(company: string): void
   /** Forgets what the last press had to say. */
   clearTexts(): void
-  /** Makes an agent and opens where it writes. These answer true when it worked. */
-  create(fields: NewAgent): Promise<boolean>
+  /** Makes an agent and opens where it writes, or leaves that to `lead`. These answer true when it worked. */
+  create(fields: NewAgent, lead?: (ref: ConversationRef) => Promise<void>): Promise<boolean>
   openThread(agent: AssistantAgent): Promise<boolean>
   check(agent: AssistantAgent): Promise<boolean>
   setStatus(agent: AssistantAgent, status: 'active' | 'paused'): Promise<boolean>
@@ -114,7 +115,7 @@ export function createAgentsStore(chat: ChatStore): AgentsStore {
       },
       clearTexts: () => set({ error: '', info: '' }),
 
-      create: fields => act('new', async ({ client, company, isCurrent }) => {
+      create: (fields, lead = ref => chat.getState().openConversation(ref)) => act('new', async ({ client, company, isCurrent }) => {
         const { agents } = get()
         const list = () => listAgents(client, company)
         const id = await sendAgentOnce({
@@ -134,7 +135,7 @@ export function createAgentsStore(chat: ChatStore): AgentsStore {
         if (!isCurrent()) return
         await chat.getState().refreshConversations()
         // The agent is there, so this must not look as if there was none. What went wrong shows above the list.
-        if (isCurrent()) await chat.getState().openConversation(ref)
+        if (isCurrent()) await lead(ref)
       }),
 
       openThread: agent => act(agent.agent_id, async ({ company }) => {

@@ -271,6 +271,22 @@ test('a group moves with its draft, once nothing waits to be sent', async () => 
   expect(await cache.loadThreadCache(chat.getState().session, ref)).toBeNull()
 })
 
+test('a group that moves late takes nobody away from what they have opened since', async () => {
+  const chat = await office.signIn(INGRID)
+  const { moveConversation } = createMoving(chat, { cache: createChatCache(null), hasUploads: () => false })
+  const [ref, other] = [refOf(chat, 'group'), refOf(chat, 'channel')]
+  const { openConversation } = chat.getState()
+  await openConversation(other)
+  const moved = await moveConversation(ref, 'fjordfrakt', 'a', () => false)
+  expect([chat.getState().activeId, rowOf(chat, moved!) !== undefined]).toEqual([other, true])
+
+  // One that is open goes along, without leading back to it from another section.
+  await openConversation(moved!)
+  const { openRequests } = chat.getState()
+  const back = await moveConversation(moved!, 'solbakken', 'b', () => false)
+  expect(chat.getState()).toMatchObject({ activeId: back, openRequests })
+})
+
 test.each([JONAS, MARTE])('%s goes on writing in a group that moves meanwhile', async member => {
   const [ingrid, chat] = await Promise.all([office.signIn(INGRID), office.signIn(member)])
   const ref = refOf(ingrid, 'group')

@@ -17,9 +17,14 @@ export type Moving = {
   /**
    * Answers the conversation's new ref, or null when another account was opened meanwhile. Rejects with a text for the
    * person. After a failure with the code `chat_move_pending` try again with the same key; after any other take a new
-   * one.
+   * one. The conversation opens at its new place if it was open, or if the person still waits for it (`isWanted`).
    */
-  moveConversation(ref: ConversationRef, targetCompany: string, idempotencyKey: string): Promise<ConversationRef | null>
+  moveConversation(
+    ref: ConversationRef,
+    targetCompany: string,
+    idempotencyKey: string,
+    isWanted?: () => boolean,
+  ): Promise<ConversationRef | null>
 }
 
 type MoveWorld = {
@@ -37,7 +42,7 @@ export function createMoving(chat: ChatStore, { cache, hasUploads }: MoveWorld):
   const stored = new Set<string>()
 
   return {
-    async moveConversation(ref, target, key) {
+    async moveConversation(ref, target, key, isWanted = () => true) {
       const { adoption, client, companies, conversations, pending, session, activeId, replyTo } = get()
       if (!session) throw new Error('Logg inn for å flytte samtalen.')
       if (moving === adoption) throw new Error('En flytting pågår allerede.')
@@ -96,7 +101,9 @@ export function createMoving(chat: ChatStore, { cache, hasUploads }: MoveWorld):
       if (!isCurrent()) return null
       await cache.saveSnapshot(session, companies, get().conversations)
       if (!isCurrent()) return null
-      await get().openConversation(newRef)
+      // One that was open goes on where it is, also behind another section.
+      if (wasOpen) await get().openConversation(newRef, { movedFrom: ref })
+      else if (isWanted()) await get().openConversation(newRef)
       if (!isCurrent()) return null
       if (reply && get().activeId === newRef) get().setReplyTo(reply)
       void get().refreshConversations()

@@ -11,8 +11,11 @@ import { DIRECT } from './rows.ts'
 import type { ChatStore } from './state.ts'
 
 export type SavedMessages = {
-  /** Rejects with the server's failure when the group is missing and can't be made. */
-  openSavedMessages(): Promise<void>
+  /**
+   * Rejects with the server's failure when the group is missing and can't be made. It opens if the person still waits for
+   * it by then.
+   */
+  openSavedMessages(isWanted?: () => boolean): Promise<void>
   /** Answers the group's ref, or null when nothing was saved and a notice tells why. Rejects when the copy fails. */
   saveMessageToSaved(message: Message, conversation: Conversation): Promise<ConversationRef | null>
 }
@@ -52,10 +55,10 @@ export function createSavedMessages(chat: ChatStore, { messageActions }: World):
   }
 
   return {
-    async openSavedMessages() {
+    async openSavedMessages(isWanted = () => true) {
       const isCurrent = sameAccount(get)
       const ref = await ensureSavedMessages()
-      if (isCurrent()) await get().openConversation(ref)
+      if (isCurrent() && isWanted()) await get().openConversation(ref)
     },
 
     async saveMessageToSaved(message, conversation) {

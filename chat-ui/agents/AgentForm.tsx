@@ -6,6 +6,7 @@ import type { AgentTemplate } from '../../chat-core/api/agents.ts'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
+import { leadUnlessGone } from '../../chat-core/shell/leading.ts'
 import {
   ErrorLine, LiveText, PillButton, PrimaryPillButton, Row, SheetItem, Text, TextArea, TextField,
 } from '../kit/index.ts'
@@ -54,7 +55,8 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
   onCancel: () => void
   onCreated: () => void
 }) {
-  const { agents } = useStores()
+  const stores = useStores()
+  const { agents } = stores
   const { busy, company, error, templates } = useStore(agents)
   const companies = useChat(state => state.companies)
   const conversation = useChat(state => findRow(state.conversations, ref ?? null))
@@ -64,6 +66,7 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
   const place = conversation?.kind === 'channel' ? 'kanalen' : 'gruppen'
 
   async function create() {
+    const lead = leadUnlessGone(stores)
     const isCreated = await agents.getState().create({
       name: name.trim(),
       instruction: instruction.trim(),
@@ -71,7 +74,7 @@ export function AgentForm({ form, conversation: ref, onCancel, onCreated }: {
       quiet,
       template: template === CUSTOM ? undefined : template,
       conversation_id: ref && parseRef(ref).id,
-    })
+    }, made => lead(made, `Agenten «${name.trim()}» er laget.`))
     if (isCreated) onCreated()
   }
 

@@ -1,5 +1,6 @@
 import { useEffect, useRef, type ReactNode } from 'react'
 import { errorText } from '../../chat-core/api/errorText.ts'
+import { samePlace } from '../../chat-core/shell/leading.ts'
 import { isFolderOpen } from '../../chat-core/shell/shell.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
@@ -74,7 +75,7 @@ function DrawerContent() {
             icon={<Icon name="saved" size={19} />}
             onPress={() => {
               setTab('chats')
-              savedMessages.openSavedMessages().catch((failure: unknown) =>
+              savedMessages.openSavedMessages(samePlace({ chat, shell })).catch((failure: unknown) =>
                 chat.setState({ error: errorText(failure, 'Kunne ikke åpne lagrede meldinger.') }))
             }}
           />

@@ -7,6 +7,7 @@ import { avatarFileError, avatarFor, uploadAvatar } from '../../chat-core/profil
 import {
   contactLinks, contactRoleLine, contactShareText, presenceText, type ContactLink,
 } from '../../chat-core/profile/contact.ts'
+import { samePlace } from '../../chat-core/shell/leading.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { Icon, type IconName } from '../icons/index.ts'
@@ -114,7 +115,7 @@ function Actions({ email, contact, isMine, busy, run, onClose }: ActionsProps) {
   const write = () => run(async () => {
     // The card may have been opened from there, and would leave it over the conversation.
     const below = shell.getState().overlays.find(({ kind }) => kind === 'group')
-    await chat.getState().startDirect(email)
+    await chat.getState().startDirect(email, undefined, { isWanted: samePlace({ chat, shell }) })
     onClose()
     // Somebody may write in another one by then.
     if (below && shell.getState().overlays.includes(below)) shell.getState().close('group')

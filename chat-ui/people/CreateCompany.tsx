@@ -5,13 +5,14 @@ import {
   workspaceCreateErrorText, type OrganisationLookup,
 } from '../../chat-core/api/companies.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
+import { samePlace } from '../../chat-core/shell/leading.ts'
 import { DialogBody, ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import styles from './dialogs.module.css'
 
 /** Puts a firm on the workspace, from the number that it has in the national register. */
 export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
-  const { chat } = useStores()
+  const { chat, shell } = useStores()
   const [text, setText] = useState('')
   const [creating, setCreating] = useState(false)
   const isCreating = useRef(false)
@@ -26,16 +27,19 @@ export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
     setCreating(!found.exists)
     setAnswer({ number, firm: found })
     const isCurrent = sameAccount(chat.getState)
+    const isThere = samePlace({ chat, shell })
     try {
       const made = found.exists ? null : await createWorkspaceCompany(chat.getState().client, number)
       if (!isCurrent()) return
       await chat.getState().refreshCompanies()
       if (!isCurrent()) return
+      // The company may not have the section that is open, and lead away from it.
+      const isWaiting = isThere()
       await chat.getState().selectCompany(made?.company_slug ?? found.company_slug!)
       if (made) await chat.getState().refreshConversations()
       if (!isCurrent()) return
       onClose()
-      if (made) void chat.getState().openConversation(makeRef(made.company_slug, made.general_conversation_id))
+      if (made && isWaiting) void chat.getState().openConversation(makeRef(made.company_slug, made.general_conversation_id))
     } catch (failure) {
       const conflict = companyExistsConflict(failure)
       if (!conflict) return setAnswer({ number, firm: found, error: workspaceCreateErrorText(failure) })

@@ -4,6 +4,7 @@ import { makeRef } from '../../chat-core/api/refs.ts'
 import {
   appDownloadLink, appInviteText, parseGroupInviteLink, previewOrJoinInvite, type GroupInvite, type InvitePreview,
 } from '../../chat-core/invitations/groupInvite.ts'
+import { leadUnlessGone } from '../../chat-core/shell/leading.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { DialogBody, ErrorLine, PrimaryPillButton, Sheet, SheetItem, Text, TextField } from '../kit/index.ts'
@@ -15,7 +16,8 @@ type Previewed = { invite: GroupInvite; preview: InvitePreview }
 
 /** Shares the app with others, and leads into a group by a link that somebody has shared. */
 export function InviteDialog({ link: received = '', onClose }: OverlayProps<'invite'>) {
-  const { chat } = useStores()
+  const stores = useStores()
+  const { chat } = stores
   const { copyText, shareText } = useHost()
   const [link, setLink] = useState(received)
   const [previewed, setPreviewed] = useState<Previewed | null>(null)
@@ -29,7 +31,8 @@ export function InviteDialog({ link: received = '', onClose }: OverlayProps<'inv
     const preview = await previewOrJoinInvite(client, invite, session.baseUrl)
     if (isCurrent()) setPreviewed({ invite, preview })
   })
-  const join = ({ invite }: Previewed) => run(async isCurrent => {
+  const join = ({ invite, preview }: Previewed) => run(async isCurrent => {
+    const lead = leadUnlessGone(stores)
     const { client, refreshConversations, refreshInbox, session } = chat.getState()
     if (!session) throw new Error('Logg inn først.')
     const { conversation_id: id = '', guest } = await previewOrJoinInvite(client, invite, session.baseUrl, true)
@@ -37,7 +40,7 @@ export function InviteDialog({ link: received = '', onClose }: OverlayProps<'inv
     if (guest && isCurrent()) await refreshInbox()
     if (isCurrent()) await refreshConversations()
     if (!isCurrent()) return
-    void chat.getState().openConversation(makeRef(invite.company, id))
+    void lead(makeRef(invite.company, id), `Du er med i «${preview.title || 'gruppen'}».`)
     onClose()
   })
 

@@ -4,6 +4,8 @@ import { ZeltoHttpError } from '../../chat-core/api/client.ts'
 import { parseRef } from '../../chat-core/api/refs.ts'
 import type { Conversation } from '../../chat-core/api/types.ts'
 import { canMoveConversation, fetchMovePreview, type MovePreview } from '../../chat-core/chat/moving.ts'
+import { samePlace } from '../../chat-core/shell/leading.ts'
+import { visibleConversation } from '../../chat-core/shell/shell.ts'
 import { newUuid } from '../../chat-core/uuid.ts'
 import { ErrorLine, PrimaryPillButton, ScrollArea, SearchField, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -24,7 +26,7 @@ export function MoveConversation(props: MoveConversationProps) {
 }
 
 function Move({ conversation, disabled, onBusy, onMoved }: MoveConversationProps) {
-  const { chat, moving, shell } = useStores()
+  const { chat, moving, notices, shell } = useStores()
   const companies = useChat(state => state.companies)
   const [isOpen, setIsOpen] = useState(false)
   const [query, setQuery] = useState('')
@@ -54,9 +56,13 @@ function Move({ conversation, disabled, onBusy, onMoved }: MoveConversationProps
       return
     }
     try {
-      const moved = await moving.moveConversation(ref, target, key)
+      const moved = await moving.moveConversation(ref, target, key, samePlace({ chat, shell }))
       if (!moved || !isCurrent()) return
-      shell.getState().setCompanyFilter(target)
+      if (visibleConversation({ chat, shell }) === moved) shell.getState().setCompanyFilter(target)
+      else {
+        const text = `«${conversation.title || 'Samtalen'}» er flyttet til ${nameOf(target)}.`
+        notices.getState().show({ key: `moved ${moved}`, text, tone: 'info', retrying: false })
+      }
       onMoved()
     } catch (failure) {
       if (failure instanceof ZeltoHttpError && failure.code === 'chat_move_failed') {

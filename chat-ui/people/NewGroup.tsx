@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
+import { leadUnlessGone } from '../../chat-core/shell/leading.ts'
 import type { ChannelTemplate } from '../../chat-core/shell/manifest.ts'
 import { Column, DialogBody, ErrorLine, PrimaryPillButton, ScrollArea, Sheet, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useShell, useStores } from '../stores.tsx'
@@ -10,7 +11,8 @@ import { MemberPicker } from './MemberPicker.tsx'
 
 /** Makes a group or a channel, from nothing or after one of the company's templates. */
 export function NewGroup({ onClose }: { onClose: () => void }) {
-  const { chat, conversationActions, manifests } = useStores()
+  const stores = useStores()
+  const { conversationActions, manifests } = stores
   const companies = useChat(state => state.companies)
   const home = useChat(state => state.company)
   const shownCompany = useShell(state => state.companyFilter)
@@ -35,6 +37,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
     if (!title) setTitle(next.name)
   }
   const create = () => run(async isCurrent => {
+    const lead = leadUnlessGone(stores)
     const ref = await conversationActions.createGroup({
       company,
       title,
@@ -44,7 +47,7 @@ export function NewGroup({ onClose }: { onClose: () => void }) {
         : { kind, topic, posting_policy: kind === 'channel' ? (ownersOnly ? 'owners' : 'open') : undefined }),
     })
     if (!isCurrent()) return
-    void chat.getState().openConversation(ref)
+    void lead(ref, `«${title.trim()}» er opprettet.`)
     onClose()
   })
 

@@ -9,6 +9,7 @@ import { sameAccount } from '../../../chat-core/chat/accountChange.ts'
 import { canEditMessage, canFileToDocuments } from '../../../chat-core/chat/messageActions.ts'
 import { findSavedMessagesGroup } from '../../../chat-core/chat/savedMessages.ts'
 import { runWithRetryToast } from '../../../chat-core/notices/retry.ts'
+import { leadUnlessGone } from '../../../chat-core/shell/leading.ts'
 import { canExportMessage, isSecureConversation, mayBeSecure } from '../../../chat-core/secure/conversations.ts'
 import { textToCopy } from '../../../chat-core/text/markup.ts'
 import { translationOf } from '../../../chat-core/translation/translations.ts'
@@ -235,9 +236,10 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   }
   async function save() {
     const isCurrent = sameAccount(chat.getState)
+    const lead = leadUnlessGone({ chat, notices, shell })
     await runWithRetryToast(notices, 'save', { failed: 'Kunne ikke lagre meldingen' }, async () => {
       const group = await savedMessages.saveMessageToSaved(message, conversation)
-      if (group && isCurrent()) await chat.getState().openConversation(group)
+      if (group && isCurrent()) await lead(group, 'Meldingen er lagret i «Lagrede meldinger».')
     })
   }
 }
