@@ -122,7 +122,17 @@ function createGrantsStore(chat: ChatStore, { driveUserNames }: GrantsWorld, acc
 
       add: body =>
         change(
-          (client, id) => access.add(client, id, body),
+          (client, id) => {
+            const before = get().grants.map(grant => grant.grant_id)
+            return access.add(client, id, body).catch(async (error: unknown) => {
+              // The answer got lost, and the person may have access all the same.
+              const grants = isUnanswered(error) ? await access.list(client, id).catch(() => []) : []
+              const made = grants.find(grant => grant.role === body.role
+                && ('principal_id' in body ? grant.principal_id === body.principal_id : !before.includes(grant.grant_id)))
+              if (!made) throw error
+              return made
+            })
+          },
           (grants, grant) => [...grants.filter(one => one.grant_id !== grant.grant_id), grant],
           access.failed.add,
         ),

@@ -57,13 +57,17 @@ const openOf = ({ drive }: Room) => drive.getState().active!
 const folderOf = ({ drive }: Room) => drive.getState().folders[0]!
 const newVersion = { name: 'ny.txt', type: 'text/plain', size: 2, blob: new Blob(['ny']) }
 
-/** What is done to the document `a`, which is open, and to the folder beside it; and what shows then. */
+/** What is done to the document `a`, which is open in its second version, and to the folder beside it; and what shows then. */
 const changes: [string, (room: Room) => Promise<unknown>, (room: Room) => unknown, unknown][] = [
   ['documents in the trash', room => trashFiles(room, room.drive.getState().files.map(file => file.file_id)), titles, []],
   ['a moved document', room => moveFiles(room, [openOf(room).file_id], folderOf(room).folder_id), titles, []],
   ['a new name', room => renameFile(room, openOf(room).file_id, 'b'), titles, ['b']],
   ['a new name of the open one', room => room.drive.getState().rename('b'), room => openOf(room).title, 'b'],
-  ['a new version', room => room.drive.getState().addVersion(newVersion), room => openOf(room).version_no, 2],
+  ['a new version', room => room.drive.getState().addVersion(newVersion), room => openOf(room).version_no, 3],
+  ['an older version that is made current', room => {
+    const { active, versions } = room.drive.getState()
+    return room.driveViews.getState().promoteVersion(active!.file_id, versions.at(-1)!.version_id, active!.revision)
+  }, room => openOf(room).version_no, 1],
   ['a new name of a folder', room => renameDriveFolder(room, folderOf(room).folder_id, 'Ny'), room => folderOf(room).name, 'Ny'],
   ['a folder in the trash', room => room.driveViews.getState().trashFolder(folderOf(room)), folderOf, undefined],
   ['a new folder', room => room.drive.getState().createFolder('Ny'), room => folderOf(room).name, 'Ny'],
@@ -74,11 +78,13 @@ test.each(changes.flatMap(([what, ...rest]) => [[what, 'at once', ...rest], [wha
   '%s whose answer got lost is found %s, and nobody else is blamed',
   async (_, moment, change, shown, expected) => {
     const room = await openRoom(INGRID)
-    const { createFolder, openFile, refresh } = room.drive.getState()
+    const { addVersion, createFolder, openFile, refresh } = room.drive.getState()
     await createFolder('Mappe')
     const { file_id: id } = await room.add('a')
     await refresh()
     await openFile(id)
+    await addVersion(newVersion)
+    await eventually(() => expect(room.drive.getState().versions).toHaveLength(2))
     const { faults } = office.workspace
     for (const method of ['POST', 'PATCH']) faults.add({ path: '/drive/', method, cut: true, times: 1 })
     if (moment !== 'at once') {
@@ -218,6 +224,12 @@ test('a colleague gets access, another role, and loses it', async () => {
   expect((await open()).permissions).toEqual(['read'])
   const [grant] = grants.getState().grants
   expect(grant).toMatchObject({ principal_label: 'Jonas Berg', role: 'reader' })
+  // Only the answer gets lost.
+  office.workspace.faults.add({ path: '/grants', method: 'POST', cut: true, times: 2 })
+  expect(await grants.getState().add({ principal_type: 'user', email: 'hanne.dahl@solbakken.example', role: 'reader' })).toBe(true)
+  expect(await grants.getState().add({ ...grant!, role: 'commenter' })).toBe(true)
+  expect(grants.getState().grants.map(({ role }) => role).toSorted()).toEqual(['commenter', 'reader'])
+  await grants.getState().remove(grants.getState().grants.find(one => one.grant_id !== grant!.grant_id)!.grant_id)
   expect(await grants.getState().add({ ...grant!, role: 'contributor' })).toBe(true)
   expect((await open()).permissions).toContain('write')
   await eventually(() => expect(grants.getState()).toMatchObject({ grants: [{ role: 'contributor' }], loading: false }))

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import {
-  listFavoriteFiles, listRecentFiles, listSharedWithMe, postVersionPromote, searchDrive, setFavorite,
+  getDriveFile, listFavoriteFiles, listRecentFiles, listSharedWithMe, postVersionPromote, searchDrive, setFavorite,
 } from '../api/drive.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
 import type { DriveFile, DriveFilters, DriveFolder, DriveListing } from '../api/driveRecords.ts'
@@ -8,6 +8,7 @@ import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { keepRows } from '../values.ts'
+import { changeRecord } from './changeRecord.ts'
 import { runChange } from './changes.ts'
 import { createFileDetails, noDetails, type DetailActions, type DetailFields } from './fileDetails.ts'
 import { createFolderActions, type FolderActions } from './folderActions.ts'
@@ -180,15 +181,23 @@ export function createDriveViewsStore(
         }
       },
 
-      promoteVersion: (id, versionId, revision) =>
-        runChange({ chat, drive }, {
+      async promoteVersion(id, versionId, revision) {
+        const shown = findDriveFile(world, id)
+        return runChange({ chat, drive }, {
           failed: 'Kunne ikke gjøre versjonen gjeldende.',
-          send: client => postVersionPromote(client, id, versionId, revision),
+          send: client => shown
+            ? changeRecord(shown, {
+                send: file => postVersionPromote(client, id, versionId, file === shown ? revision : file.revision),
+                read: () => getDriveFile(client, id),
+                isDone: file => file.current_version_id === versionId,
+              })
+            : postVersionPromote(client, id, versionId, revision),
           apply(file) {
             patchDriveFile(world, file)
             if (drive.getState().activeId === id) void drive.getState().loadVersions()
           },
-        }),
+        })
+      },
     }
   })
 
