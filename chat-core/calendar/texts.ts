@@ -30,9 +30,12 @@ export const longDateText = (day: string) => `${dayNumber(day)}. ${calendarMonth
 
 export const eventTitle = (event: CalendarEvent) => event.summary?.trim() || 'Uten tittel'
 
+/** "09:00–10:30" */
+export const eventHours = (event: CalendarEvent) => `${eventClock(event, 'start')}–${eventClock(event, 'end')}`
+
 /** "10:00–11:00 · Pauserommet". */
 export function eventTimeText(event: CalendarEvent): string {
-  const time = event.all_day ? 'Hele dagen' : `${eventClock(event, 'start')}–${eventClock(event, 'end')}`
+  const time = event.all_day ? 'Hele dagen' : eventHours(event)
   return [time, event.location?.trim()].filter(Boolean).join(' · ')
 }
 

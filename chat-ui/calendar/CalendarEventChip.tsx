@@ -7,11 +7,13 @@ import styles from './CalendarEventChip.module.css'
 
 export type OpenEvent = (event: CalendarEvent) => void
 
-export function CalendarEventChip({ event, me, onPress, compact, style }: {
+export function CalendarEventChip({ event, me, onPress, compact, hours, style }: {
   event: CalendarEvent
   me: string
   onPress: OpenEvent
   compact?: boolean
+  /** Stand before the title, where the place of the chip doesn't tell them. */
+  hours?: string
   style?: CSSProperties
 }) {
   const [title, time] = [eventTitle(event), eventTimeText(event)]
@@ -24,7 +26,7 @@ export function CalendarEventChip({ event, me, onPress, compact, style }: {
       title={compact ? `${title}, ${time}` : undefined}
       onPress={() => onPress(event)}
     >
-      <Text as="div" lines={compact ? 1 : 2} className={styles.title}>{title}</Text>
+      <Text as="div" lines={compact ? 1 : 2} className={styles.title}>{hours && `${hours} `}{title}</Text>
       {!compact && <Text as="div" size="meta" lines={1}>{time}</Text>}
     </Pressable>
   )

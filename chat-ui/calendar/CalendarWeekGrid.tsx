@@ -8,7 +8,7 @@ import { ScrollArea } from '../kit/index.ts'
 import { CalendarAllDayRow, CalendarEventChip, type OpenEvent } from './CalendarEventChip.tsx'
 import styles from './CalendarWeekGrid.module.css'
 import { DayNumber } from './DayNumber.tsx'
-import { calendarHourHeight, hoursFor, placeEvents } from './placing.ts'
+import { calendarHourHeight, hoursFor, hoursToName, placeEvents } from './placing.ts'
 
 export function CalendarWeekGrid({ anchor, events, me, today, onOpen }: {
   anchor: string
@@ -68,6 +68,7 @@ const Day = memo(function Day({ day, events, me, onOpen }: {
           compact
           event={event}
           me={me}
+          hours={hoursToName(event)}
           onPress={onOpen}
           style={{
             position: 'absolute',

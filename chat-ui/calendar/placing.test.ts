@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent } from '../../chat-core/api/calendar.ts'
-import { hoursFor, placeEvents } from './placing.ts'
+import { hoursFor, hoursToName, placeEvents } from './placing.ts'
 
 const at = (hours: string): CalendarEvent => {
   const [start, end] = hours.split('-')
@@ -12,11 +12,19 @@ const place = (...hours: string[]) =>
   )
 
 test('an event alone has the whole width, at its own hours', () => {
-  expect(place('09:00-09:15', '06:00-07:00', '23:00-01:00')).toEqual({
-    '06:00-07:00': [0, 52, 0, 1],
+  expect(place('09:00-09:15', '04:00-05:45', '23:00-01:00')).toEqual({
+    '04:00-05:45': [0, 22, 0, 1],
     '09:00-09:15': [104, 26, 0, 1],
     '23:00-01:00': [832, 26, 0, 1],
   })
+})
+
+test('an event that began before the first hour is as long as what is left of it, and names its hours', () => {
+  expect(place('05:00-08:00', '04:00-05:45')).toEqual({
+    '04:00-05:45': [0, 22, 0, 1 / 2],
+    '05:00-08:00': [0, 52, 1 / 2, 1 / 2],
+  })
+  expect(['04:00-05:45', '07:00-08:00'].map(hours => hoursToName(at(hours)))).toEqual(['04–05:45', undefined])
 })
 
 test('events that overlap share the width, and nothing is hidden', () => {

@@ -1,9 +1,11 @@
 /** Where the events of a day stand in the hours of the week. All numbers are pixels, but for shares of the width. */
 import type { CalendarEvent } from '../../chat-core/api/calendar.ts'
 import { eventMinuteOfDay } from '../../chat-core/calendar/events.ts'
+import { eventHours } from '../../chat-core/calendar/texts.ts'
 
 export const calendarFirstHour = 7
 export const calendarHourHeight = 52
+const FIRST_MINUTE = calendarFirstHour * 60
 const USUAL_ROWS = 14
 /** Up to midnight. */
 const MOST_ROWS = 24 - calendarFirstHour
@@ -22,7 +24,7 @@ export type PlacedEvent = {
 export function placeEvents(events: readonly CalendarEvent[]): PlacedEvent[] {
   const waiting = events
     .map(event => ({ event, ...heightOf(event) }))
-    .toSorted((a, b) => a.top - b.top || b.height - a.height)
+    .toSorted((a, b) => a.top - b.top || startOf(a.event) - startOf(b.event) || b.height - a.height)
   const placed: PlacedEvent[] = []
   // Events that hang together, each in the first column that is free again.
   let group: ((typeof waiting)[number] & { column: number })[] = []
@@ -53,11 +55,16 @@ export function hoursFor(events: readonly CalendarEvent[]): number[] {
   return Array.from({ length: isLate ? MOST_ROWS : USUAL_ROWS }, (_, row) => calendarFirstHour + row)
 }
 
+const startOf = (event: CalendarEvent) => eventMinuteOfDay(event, 'start')
+
 function heightOf(event: CalendarEvent): { top: number; height: number } {
-  const [start, end] = [eventMinuteOfDay(event, 'start'), eventMinuteOfDay(event, 'end')]
+  const [start, end] = [startOf(event), eventMinuteOfDay(event, 'end')]
   const pixels = (minutes: number) => (minutes / 60) * calendarHourHeight
-  return {
-    top: Math.max(0, pixels(start - calendarFirstHour * 60)),
-    height: Math.max(SMALLEST, pixels(Math.max(end - start, 30))),
-  }
+  const top = pixels(start - FIRST_MINUTE)
+  const bottom = top + pixels(Math.max(end - start, 30))
+  return { top: Math.max(0, top), height: Math.max(SMALLEST, bottom - Math.max(0, top)) }
 }
+
+/** "04–05:45" for an event that begins before the first hour: its place at the upper edge doesn't tell. */
+export const hoursToName = (event: CalendarEvent): string | undefined =>
+  startOf(event) < FIRST_MINUTE ? eventHours(event).replaceAll(':00', '') : undefined
