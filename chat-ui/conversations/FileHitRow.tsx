@@ -2,7 +2,7 @@ import type { DriveFile } from '../../chat-core/api/driveRecords.ts'
 import { driveFileName } from '../../chat-core/drive/files.ts'
 import { formatDayLabel } from '../../chat-core/text/dates.ts'
 import { FileTypeBadge } from '../documents/FileTypeBadge.tsx'
-import { classes, Pressable, Text, useRowInView } from '../kit/index.ts'
+import { classes, Pressable, Text, useCursorRow } from '../kit/index.ts'
 import { useDrive } from '../stores.tsx'
 import styles from './search.module.css'
 
@@ -12,7 +12,7 @@ export function FileHitRow({ file, active, onPress }: {
   active: boolean
   onPress: (file: DriveFile) => void
 }) {
-  const row = useRowInView(active)
+  const row = useCursorRow(active)
   const room = useDrive(state => state.spaces.find(space => space.space_id === file.space_id)?.name)
   const name = driveFileName(file)
   return (

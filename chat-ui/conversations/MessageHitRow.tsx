@@ -2,7 +2,7 @@ import type { SearchHit } from '../../chat-core/search/messageSearch.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
-import { classes, Pressable, Text, useRowInView } from '../kit/index.ts'
+import { classes, Pressable, Text, useCursorRow } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import { Highlighted } from '../people/Highlighted.tsx'
 import styles from './search.module.css'
@@ -15,7 +15,7 @@ export function MessageHitRow({ hit, query, inThread, active = false, onPress }:
   active?: boolean
   onPress: (hit: SearchHit) => void
 }) {
-  const row = useRowInView(active)
+  const row = useCursorRow(active)
   const { conversation_title: title, created_at: time, local, sender_email: email = '', snippet = '' } = hit
   const sender = displayNameFromEmail(email)
   const place = inThread ? undefined : title

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { useEffect, useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 
 /**
  * Lets somebody who types in a search field choose among the rows under it: arrows move a cursor, and Enter takes its
@@ -48,7 +48,22 @@ export function useListCursor<Row>(
   return cursor
 }
 
-/** For the row under the cursor: brings it into view. */
+/** For the row under the cursor: brings it into view, and names it to people who hear the page. */
+export function useCursorRow(isActive: boolean): RefObject<HTMLButtonElement | null> {
+  const row = useRowInView(isActive)
+  const id = useId()
+  useEffect(() => {
+    // The cursor moves by the keys of the search field, which keeps the focus.
+    const field = document.activeElement
+    if (!isActive || !row.current || !field) return
+    row.current.setAttribute('id', id)
+    field.setAttribute('aria-activedescendant', id)
+    return () => field.removeAttribute('aria-activedescendant')
+  }, [isActive, id, row])
+  return row
+}
+
+/** Brings a chosen row into view. */
 export function useRowInView(isActive: boolean): RefObject<HTMLButtonElement | null> {
   const row = useRef<HTMLButtonElement>(null)
   useEffect(() => {

@@ -2,7 +2,7 @@ import { memo, type ReactNode } from 'react'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
 import { memberDisplayName } from '../../chat-core/text/people.ts'
 import type { IconName } from '../icons/index.ts'
-import { classes, IconTile, Pressable, Text, useRowInView } from '../kit/index.ts'
+import { classes, IconTile, Pressable, Text, useCursorRow } from '../kit/index.ts'
 import { Avatar } from './Avatar.tsx'
 import { Highlighted } from './Highlighted.tsx'
 import styles from './rows.module.css'
@@ -29,7 +29,7 @@ export const PersonRow = memo(function PersonRow({
   member, query = '', subtitle, onPress, dimmed, active = false, chosen, trailing, compact,
   hint = chosen === undefined ? 'Åpne en direktemelding' : undefined,
 }: PersonRowProps) {
-  const row = useRowInView(active)
+  const row = useCursorRow(active)
   const name = memberDisplayName(member)
   const { email, avatar_url, companies, company_name: company, online } = member
   const about = [companies?.length ? companies.join(' · ') : company, email].filter(Boolean).join(' · ')
@@ -60,7 +60,7 @@ type ActionRowProps = { icon: IconName; title: string; subtitle?: string; active
 
 /** Something to do, among rows of people. */
 export function ActionRow({ icon, title, subtitle, active = false, onPress }: ActionRowProps) {
-  const row = useRowInView(active)
+  const row = useCursorRow(active)
   return (
     <Pressable
       ref={row}
