@@ -61,8 +61,8 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
               data-testid={`mail-message-${message.email_id}`}
               onPress={onToggle}
             >
-              <Text lines={1}>
-                <strong><bdi>{name}</bdi></strong>
+              <Text lines={2}>
+                <strong><bdi>{name}</bdi></strong>{' '}
                 {!isMine && from_name && <span className={styles.address}>{from_email}</span>}
               </Text>
             </Pressable>
