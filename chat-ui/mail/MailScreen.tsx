@@ -69,7 +69,7 @@ export function MailScreen({ brand }: { brand?: ReactNode }) {
         )}
       {drawerOpen && panes < 3 && <MailFolderDrawer brand={brand} />}
       {composeKey !== undefined && <MailComposer key={composeKey} floating={panes > 1} />}
-      <MailSnackbar isNarrow={panes === 1} />
+      <MailSnackbar hasButton={panes < 3} />
     </div>
   )
 }
