@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { fault, people, signIn, test } from './support/app.ts'
-import { message, openConversation, press, row, search, write } from './support/page.ts'
+import { conversations, message, openConversation, press, row, search, write } from './support/page.ts'
 
 test('a search by keys finds a colleague, and a message from long ago', async ({ openApp }) => {
   const [ingrid] = people()
@@ -17,7 +17,11 @@ test('a search by keys finds a colleague, and a message from long ago', async ({
   await page.getByRole('heading', { name: 'Filer' }).first().waitFor()
   await page.keyboard.press('Control+k')
   await page.locator('input:focus').waitFor()
+  // What is found stands at the top, however far down the list was.
+  const list = conversations(page).locator('..')
+  await list.evaluate(element => element.scrollTo(0, 900))
   await page.keyboard.type('tannlegetime')
+  await expect.poll(() => list.evaluate(element => element.scrollTop)).toBe(0)
   await expect.poll(() => search(page).inputValue()).toBe('tannlegetime')
   const hits = page.getByRole('region', { name: 'MELDINGER' }).getByRole('button')
   await hits.nth(8).waitFor()

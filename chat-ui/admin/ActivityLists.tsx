@@ -36,7 +36,12 @@ export function ActivityLists({ section }: { section: ListSection }) {
   usePlaceKept(scroller, 'activity', `${adoption} ${section} ${window}`)
   const missing = summary?.schema_ready === false ? noTablesText : emptyTexts[section]
   return (
-    <ScrollArea ref={scroller} className={styles.scroller} onKeyDown={event => walkRows(event, '[data-admin-row]')}>
+    <ScrollArea
+      ref={scroller}
+      className={styles.scroller}
+      shows={section}
+      onKeyDown={event => walkRows(event, '[data-admin-row]')}
+    >
       <div className={styles.header}>
         <OptionChips options={adminWindows} value={window} onChange={admin.getState().setWindow} />
         <div className={styles.tiles}>

@@ -35,7 +35,12 @@ export function PageAccessUserList() {
         )}
         <SearchField aria-label="Finn en person" placeholder="Finn en person" value={query} onChange={setQuery} />
       </div>
-      <ScrollArea ref={scroller} className={styles.scroller} onKeyDown={event => walkRows(event, '[data-admin-row]')}>
+      <ScrollArea
+        ref={scroller}
+        className={styles.scroller}
+        shows={`${company} ${wanted}`}
+        onKeyDown={event => walkRows(event, '[data-admin-row]')}
+      >
         {shown.map(user => <AdminUserRow key={user.email} user={user} />)}
         {shown.length === 0 && (
           <EmptyText

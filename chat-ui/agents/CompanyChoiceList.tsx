@@ -26,7 +26,7 @@ export function CompanyChoiceList({ companies, selected, disabled, onPick }: {
         // Nothing is to be made yet.
         onKeyDown={event => event.key === 'Enter' && event.preventDefault()}
       />
-      <ScrollArea className={styles.companyList}>
+      <ScrollArea className={styles.companyList} shows={query}>
         {found.map(({ name, slug }) => (
           <SheetItem key={slug} label={name} chosen={slug === selected} disabled={disabled} onPress={() => onPick(slug)} />
         ))}

@@ -48,17 +48,26 @@ export function ConversationList({
   })
   const adoption = useChat(state => state.adoption)
   const shown = useShell(({ companyFilter, filter }) => `${companyFilter} ${filter}`)
+  const query = useShell(state => state.query)
+  const isSearching = query !== ''
   const isBack = useRef(usePlaceKept(scroller, 'conversations', `${adoption} ${shown} ${showsArchive} ${activeId}`))
+  const before = useRef({ activeId, shown, isSearching, follows: true })
   useEffect(() => {
     const isInPlace = isBack.current
     isBack.current = false
-    if (isListed && !isInPlace) list.current?.scrollToIndex(latestActive.current, { align: 'nearest' })
-  }, [activeId, isListed, placeWhenNew])
+    // Another list begins at its top, wherever the open conversation stands in it. What a search has led to stays in sight.
+    const last = before.current
+    const hasEnded = last.isSearching && !isSearching
+    const follows = activeId !== last.activeId || hasEnded || (last.follows && shown === last.shown && !isSearching)
+    before.current = { activeId, shown, isSearching, follows }
+    if (isListed && !isInPlace && follows) list.current?.scrollToIndex(latestActive.current, { align: 'nearest' })
+  }, [activeId, isListed, placeWhenNew, shown, isSearching])
   return (
     <ScrollArea
       key={String(showsArchive)}
       ref={scroller}
       className={classes(styles.list, inColumn && styles.inColumn)}
+      shows={`${shown} ${query}`}
       onKeyDown={event => walkRows(event, '[data-conversation]')}
     >
       {archived.length > 0 && (

@@ -69,7 +69,7 @@ export function ForwardPicker({ messages, onClose }: { messages: readonly Messag
         onChange={setQuery}
       />
       <div className={styles.error}><ErrorLine inset text={error} /></div>
-      <ScrollArea ref={scroller} className={styles.rows}>
+      <ScrollArea ref={scroller} className={styles.rows} shows={query}>
         {rows.length === 0 && <EmptyText text="Ingen andre samtaler i dette selskapet." />}
         <Virtualizer scrollRef={scroller} data={rows} itemSize={76}>
           {row => (

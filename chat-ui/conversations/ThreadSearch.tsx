@@ -44,7 +44,7 @@ export function ThreadSearch({ conversation, title, onOpen, onClose }: {
         onChange={setQuery}
       />
       <SearchStatus query={query} {...search} />
-      <ScrollArea className={styles.threadHits}>
+      <ScrollArea className={styles.threadHits} shows={query}>
         {search.hits.map((hit, index) => (
           <MessageHitRow
             key={hit.message_seq}

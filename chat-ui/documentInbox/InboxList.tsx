@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef } from 'react'
+import { memo } from 'react'
 import type { InboxDocument } from '../../chat-core/api/documentInbox.ts'
 import { isInboxEmpty, type DocumentInboxState } from '../../chat-core/documents/inboxStore.ts'
 import {
@@ -24,12 +24,10 @@ export function InboxList() {
   const isEmpty = useInbox(isInboxEmpty)
   const emptyText = useInbox(inboxEmptyText)
   const today = useToday()
+  const list = useInbox(({ company, tab, q }) => `${company} ${tab} ${q}`)
   const { page } = documentInbox.getState()
-  const scroller = useRef<HTMLDivElement>(null)
-  // `void`, since newer engines answer a promise, which an effect may not.
-  useEffect(() => void scroller.current?.scrollTo(0, 0), [offset])
   return (
-    <ScrollArea ref={scroller} className={styles.rows} onKeyDown={event => walkRows(event, '[data-document]')}>
+    <ScrollArea className={styles.rows} shows={`${list} ${offset}`} onKeyDown={event => walkRows(event, '[data-document]')}>
       {isEmpty && <WelcomeCard />}
       {rows.length === 0 && isLoading && <Middle><Spinner size={24} /></Middle>}
       {rows.length === 0 && !isEmpty && emptyText && <EmptyText text={emptyText} />}

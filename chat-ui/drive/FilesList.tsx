@@ -7,6 +7,7 @@ import { useDrive, useStores } from '../stores.tsx'
 import styles from './drive.module.css'
 import { FilesHeader } from './FilesHeader.tsx'
 import type { FilesDialog } from './FilesScreen.tsx'
+import { useListedPlace } from './listedPlace.ts'
 import { FolderRows } from './FolderRows.tsx'
 
 /** Rooms, folders and documents in one column. */
@@ -18,7 +19,12 @@ export function FilesList({ onDialog }: { onDialog: (dialog: FilesDialog) => voi
   const headerHeight = useHeight(header)
   const openFile = useCallback((file: DriveFile) => void drive.getState().openFile(file.file_id), [drive])
   return (
-    <ScrollArea ref={scroller} className={styles.scroller} onKeyDown={event => walkRows(event, '[data-drive-row]')}>
+    <ScrollArea
+      ref={scroller}
+      className={styles.scroller}
+      shows={useListedPlace()}
+      onKeyDown={event => walkRows(event, '[data-drive-row]')}
+    >
       <div ref={header}><FilesHeader onDialog={onDialog} /></div>
       {isEmpty && <NoRows />}
       <FolderRows scroller={scroller} startMargin={headerHeight} onFile={openFile} />

@@ -13,6 +13,7 @@ import { useDrive, useStores } from '../stores.tsx'
 import { DriveBreadcrumb } from './DriveBreadcrumb.tsx'
 import styles from './drive.module.css'
 import { FolderRows } from './FolderRows.tsx'
+import { useListedPlace } from './listedPlace.ts'
 
 type Props = { conversation: Conversation; onClose: () => void }
 
@@ -51,7 +52,12 @@ function ChooseStep({ onFile, onClose }: { onFile: (file: DriveFile) => void; on
           </>
         )}
         <ErrorLine text={error} />
-        <ScrollArea ref={scroller} className={styles.choices} onKeyDown={event => walkRows(event, '[data-drive-row]')}>
+        <ScrollArea
+          ref={scroller}
+          className={styles.choices}
+          shows={useListedPlace()}
+          onKeyDown={event => walkRows(event, '[data-drive-row]')}
+        >
           <FolderRows scroller={scroller} fileAction="Velg" onFile={onFile} />
           {isEmpty && !error && <EmptyText loading={isLoading} text={spaces.length > 0 ? emptyRoom : noRooms} />}
         </ScrollArea>

@@ -17,7 +17,7 @@ export function EmojiPicker({ onPick, onClose }: { onPick: (emoji: string) => vo
         aria-label="Søk etter emoji"
         autoFocus
       />
-      <ScrollArea className={styles.picker}>
+      <ScrollArea className={styles.picker} shows={query}>
         {categories.length === 0 && <EmptyText text="Ingen emoji matcher." />}
         <EmojiGrid
           categories={categories}

@@ -28,6 +28,7 @@ export function MailThreadList({ hasMenu, isWide, hasCompose }: {
   const isLoading = useMail(state => state.loading)
   const isLoadingMore = useMail(state => state.loadingMore)
   const hasMore = useMail(state => state.hasMore)
+  const shown = useMail(({ account, folder, query }) => `${account} ${folder} ${query}`)
   const today = useToday()
   const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<VirtualizerHandle>(null)
@@ -47,6 +48,7 @@ export function MailThreadList({ hasMenu, isWide, hasCompose }: {
       <ScrollArea
         ref={scroller}
         className={classes(styles.scroller, threads.length === 0 && styles.empty)}
+        shows={shown}
         onKeyDown={event => walkRows(event, '[data-mail-row]')}
       >
         {threads.length === 0 && (isLoading ? <Skeleton /> : <EmptyList />)}

@@ -70,7 +70,7 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
           onChange={setSearch}
         />
       </div>
-      <ScrollArea className={styles.list}>
+      <ScrollArea className={styles.list} shows={search}>
         {people.length === 0 && (
           <EmptyText
             text={directory.length === 0 ? nobodyText : search.trim() ? 'Ingen treff.' : 'Alle er allerede i møtet.'}

@@ -55,7 +55,7 @@ export function ContactPicker({ onClose }: { onClose: () => void }) {
           )}
         </div>
       )}
-      <ScrollArea ref={scroller} className={styles.colleagues}>
+      <ScrollArea ref={scroller} className={styles.colleagues} shows={query}>
         <Virtualizer scrollRef={scroller} data={people} itemSize={56}>
           {(member, index) => (
             <PersonRow

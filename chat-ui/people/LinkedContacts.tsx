@@ -24,7 +24,7 @@ export function LinkedContacts({ query, onWrite }: { query: string; onWrite: Wri
     return <EmptyText text="Ingen koblede kontakter ennå. Telefonboka leses på mobilen; her ser du det telefonen har funnet." />
   }
   return (
-    <ScrollArea className={styles.rows}>
+    <ScrollArea className={styles.rows} shows={query}>
       <Text as="p" size="secondary" tone="muted" className={styles.note}>Fra telefonen din.</Text>
       {shown.map(contact => <ContactRow key={contact.id} contact={contact} onPress={() => write(contact.email)} />)}
       {shown.length === 0 && <EmptyText text="Ingen treff." />}

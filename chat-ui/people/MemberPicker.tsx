@@ -40,7 +40,7 @@ export function MemberPicker({ label, company, exclude, picked, onPick, disabled
         value={query}
         onChange={setQuery}
       />
-      <ScrollArea className={styles.people}>
+      <ScrollArea className={styles.people} shows={query}>
         {shown.map((member, index) => (
           <PersonRow
             key={member.email}

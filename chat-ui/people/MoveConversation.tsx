@@ -111,7 +111,7 @@ function Move({ conversation, disabled, onBusy, onMoved }: MoveConversationProps
                 value={query}
                 onChange={setQuery}
               />
-              <ScrollArea className={styles.people}>
+              <ScrollArea className={styles.people} shows={query}>
                 {targets.map(({ slug, name }) => (
                   <SheetItem
                     key={slug}

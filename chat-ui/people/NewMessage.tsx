@@ -135,7 +135,7 @@ function Colleagues({ query, field, onWrite, onClose }: {
   }
 
   return (
-    <ScrollArea ref={scroller} className={styles.rows}>
+    <ScrollArea ref={scroller} className={styles.rows} shows={query}>
       <Virtualizer scrollRef={scroller} data={rows} itemSize={56}>
         {row => {
           switch (row.kind) {

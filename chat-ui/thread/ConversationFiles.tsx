@@ -68,6 +68,7 @@ export function ConversationFiles({ conversation: ref, onClose }: OverlayProps<'
       <ScrollArea
         ref={list}
         className={styles.list}
+        shows={type ?? 'all'}
         onScroll={loadNear}
         onKeyDown={event => walkRows(event, '[data-file]')}
       >

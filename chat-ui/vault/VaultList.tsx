@@ -20,6 +20,8 @@ export function VaultList({ onNew }: { onNew: () => void }) {
   const withDisabled = useVault(state => state.includeDisabled)
   const error = useVault(state => state.error)
   const isAdmin = useStore(capabilities, state => state.admin)
+  const query = useVault(state => state.query)
+  const company = useChat(state => state.company)
   const companyName = useChat(({ companies, company }) =>
     companies.length > 1 ? companies.find(one => one.slug === company)?.name : undefined)
   const scopes = vaultScopesFor(isAdmin)
@@ -38,7 +40,11 @@ export function VaultList({ onNew }: { onNew: () => void }) {
         </Row>
         <Switch label="Vis deaktiverte" checked={withDisabled} onChange={setIncludeDisabled} />
       </div>
-      <ScrollArea className={styles.scroller} onKeyDown={event => walkRows(event, '[data-vault-row]')}>
+      <ScrollArea
+        className={styles.scroller}
+        shows={`${company} ${scope} ${withDisabled} ${query}`}
+        onKeyDown={event => walkRows(event, '[data-vault-row]')}
+      >
         {secrets.length > 0 && <ErrorLine inset text={error} onRetry={() => void refresh()} />}
         {secrets.map(secret => (
           <VaultRow key={secret.secret_id} secret={secret} onOpen={() => void open(secret.secret_id)} />

@@ -26,6 +26,7 @@ type Entry = { kind: 'header' } | { kind: 'group'; group: VoucherGroup } | { kin
 export function VoucherQueueList({ header }: { header?: ReactNode }) {
   const items = useStill(useVouchers(state => state.queue?.items ?? noItems))
   const status = useVouchers(state => state.status)
+  const company = useVouchers(state => state.company)
   const openDoc = useVouchers(state => state.openDoc)
   const hasHeader = header !== undefined
   const entries = useMemo(() => [
@@ -51,6 +52,7 @@ export function VoucherQueueList({ header }: { header?: ReactNode }) {
     <ScrollArea
       ref={scroller}
       className={classes(styles.queue, hasHeader && styles.withHeader)}
+      shows={`${company} ${status}`}
       onKeyDown={event => walkRows(event, '[data-voucher]')}
     >
       <Virtualizer ref={list} scrollRef={scroller} data={entries} itemSize={78} bufferSize={400} keepMounted={[0, Math.max(0, tabStop)]}>

@@ -10,6 +10,7 @@ import { classes, ErrorLine, Pressable, rightClickProps, ScrollArea, Text } from
 import { renderProbe } from '../../renderProbe.ts'
 import { useStores } from '../../stores.tsx'
 import { useToday } from '../../useToday.ts'
+import { useListedPlace } from '../listedPlace.ts'
 import { useMore } from '../useMore.ts'
 import { FileThumb } from './FileThumb.tsx'
 import { useFocusInList, useKeptRows, useListRows, useReveal, type ListHandle, type ListRow } from './listRows.ts'
@@ -37,7 +38,7 @@ export function FileGrid({ ref, empty }: { ref: Ref<ListHandle>; empty: ReactNod
   useReveal(ref, scroller, rows, place =>
     list.current?.scrollToIndex(Math.floor(place / perLine), { align: 'nearest' }))
   return (
-    <ScrollArea ref={scroller} className={styles.grid}>
+    <ScrollArea ref={scroller} className={styles.grid} shows={useListedPlace()}>
       {rows.length === 0 && empty}
       <div role="list" aria-label="Mapper og filer">
         <Virtualizer

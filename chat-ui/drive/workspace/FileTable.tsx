@@ -5,6 +5,7 @@ import { shownList } from '../../../chat-core/drive/workspace.ts'
 import { ErrorLine, Pressable, ScrollArea } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
 import { useToday } from '../../useToday.ts'
+import { useListedPlace } from '../listedPlace.ts'
 import { useMore } from '../useMore.ts'
 import { FileRow } from './FileRow.tsx'
 import { FolderRow } from './FolderRow.tsx'
@@ -29,7 +30,7 @@ export function FileTable({ ref, runVerb, empty }: { ref: Ref<ListHandle>; runVe
   useReveal(ref, scroller, rows, place => list.current?.scrollToIndex(place, { align: 'nearest' }))
   useEffect(askWhereShared, [askWhereShared, rows])
   return (
-    <ScrollArea ref={scroller} className={styles.list}>
+    <ScrollArea ref={scroller} className={styles.list} shows={useListedPlace()}>
       {rows.length === 0 && empty}
       <div role="list" aria-label="Mapper og filer">
         <Virtualizer

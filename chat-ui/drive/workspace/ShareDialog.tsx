@@ -129,7 +129,7 @@ function TargetPicker({ spaceId, onPick }: { spaceId: string | undefined; onPick
         value={query}
         onChange={setQuery}
       />
-      <ScrollArea className={styles.targets}>
+      <ScrollArea className={styles.targets} shows={query}>
         {people.length > 0 && <SectionLabel label="Kollegaer" />}
         {people.map(member => (
           <PersonRow key={member.email} compact member={member} query={query} hint="Velg mottaker" onPress={onPick} />
