@@ -123,6 +123,7 @@ export function createMediaRoom({ url, token, name, media }: {
         && participants.every((one, index) => one === before.participants[index])
       return {
         ...state,
+        isTranscribed: isAway() ? before.isTranscribed : state.isTranscribed,
         participants: isSame ? before.participants : participants,
         tracks: sameTracks(before.tracks, state.tracks) ? before.tracks : state.tracks,
       }

@@ -101,8 +101,15 @@ async function ringEachOther() {
   }
 }
 
-test('two who ring each other and both answer meet, in one of the two rooms', async () => {
-  const { codeOf, forHer, forHim, ingrid, jonas, stop } = await ringEachOther()
+test.each([
+  ['everybody', false],
+  ['only the caller', true],
+])('two who ring each other and both answer meet, where %s may see how a call goes', async (_who, isPrivate) => {
+  const { codeOf, forHer, forHim, here, ingrid, jonas, stop, there } = await ringEachOther()
+  if (isPrivate) {
+    here.refuse(`/calls/${forHer.code}`)
+    there.refuse(`/calls/${forHim.code}`)
+  }
   await Promise.all([ingrid.flows.answer(forHer, 'audio'), jonas.flows.answer(forHim, 'audio')])
   const [place] = [forHer.code, forHim.code].toSorted()
   await eventually(() => expect([codeOf(ingrid), codeOf(jonas)]).toEqual([place, place]))

@@ -1,6 +1,7 @@
 import {
   cancelCall, createCall, fetchCall, ringCallees, type NewCall, type PlacedCall, type RingRecord,
 } from '../api/calls.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import { parseRef } from '../api/refs.ts'
 import { getConversation } from '../api/teamChat.ts'
 import type { Conversation, Session } from '../api/types.ts'
@@ -225,17 +226,22 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
 
     async isAwaitedIn(mine, theirs, goesOn) {
       const look = ({ account: one, company, code }: Pick<OutgoingCall, 'account' | 'company' | 'code'>) =>
-        fetchCall(clientFor(one), company, code).catch(() => null)
+        fetchCall(clientFor(one), company, code)
       for (let looks = 0; looks < LOOKS && goesOn(); looks += 1) {
         if (looks > 0) await sleep(clock, LOOK_MS)
-        const [here, there] = await Promise.all([look(mine), look(theirs)])
+        const [here, there] = await Promise.all([
+          look(mine).catch(() => null),
+          look(theirs).catch((error: unknown) => (isRefused(error) ? { rings: undefined } : null)),
+        ])
         if (!here || !there) continue
+        // Where only the caller may know how a call goes, the codes alone decide.
+        const { rings = here.rings } = there
         const state = ringOf(here.rings, theirs.caller_email)?.state
         if (state !== 'answered' && state !== 'ringing') return false
         // While it still rings, somebody may answer, and the two would decide differently.
         if (anyRinging(here.rings)) await cancel(mine)
-        else if (!anyRinging(there.rings)) {
-          return goesOn() && isMeetingPlace({ ...mine, rings: here.rings }, { ...theirs, rings: there.rings })
+        else if (!anyRinging(rings)) {
+          return goesOn() && isMeetingPlace({ ...mine, rings: here.rings }, { ...theirs, rings })
         }
       }
       return false
@@ -260,6 +266,8 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
     },
   }
 }
+
+const isRefused = (error: unknown) => error instanceof ZeltoHttpError && [403, 404].includes(error.status)
 
 /** Who can be rung: everybody once, in lower case, and not myself. */
 function othersIn(emails: readonly string[], { me }: Session): string[] {

@@ -43,6 +43,7 @@ export function directWith(chat: ChatStore, email: string): ConversationRef {
 /** The network of one client: it can be pulled out, it tells what went through it, and it can hold an answer back. */
 export function createWire(workspace: Workspace, email: string) {
   const transport = createTransport(workspace, email)
+  let refused = ''
   let held: { path: string; reached: () => void; goOn: Promise<void> } | null = null
   const wire = {
     isDown: false,
@@ -51,6 +52,7 @@ export function createWire(workspace: Workspace, email: string) {
     fetch: (async (url, init) => {
       wire.calls.push(`${init.method} ${new URL(url).pathname}`)
       if (wire.isDown) throw new TypeError('fetch failed')
+      if (refused && new URL(url).pathname.endsWith(refused)) return Response.json({}, { status: 403 })
       const answer = await transport(url, init)
       if (!held || !new URL(url).pathname.endsWith(held.path)) return answer
       const { goOn, reached } = held
@@ -59,6 +61,8 @@ export function createWire(workspace: Workspace, email: string) {
       await goOn
       return answer
     }) satisfies Transport as Transport,
+    /** From now on the server refuses what is asked for at this path. */
+    refuse: (path: string) => void (refused = path),
     count: (call: string) => wire.calls.filter(one => one.includes(call)).length,
     /** Holds back the next answer of a path, for which `ask` asks. Once the server has given it, answers how to let it go. */
     async hold(path: string, ask: () => Promise<unknown>) {
