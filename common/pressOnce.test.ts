@@ -6,8 +6,10 @@ beforeAll(pressOnce)
 beforeEach(() => document.body.replaceChildren())
 
 /** Clicks a number of times in a row, as the engine tells it, on what stands under the pointer by then. */
-function clickInARow(times: number, under: () => Element) {
+async function clickInARow(times: number, under: () => Element) {
   for (let detail = 1; detail <= times; detail += 1) {
+    // Between two clicks, the page hears what has changed.
+    await new Promise(done => setTimeout(done))
     for (const type of ['mousedown', 'click']) {
       under().dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true, composed: true }))
     }
@@ -28,6 +30,10 @@ test.each<[string, string, number, (control: HTMLElement) => void]>([
   ['a button that asks whether one is sure', '<button>Forlat</button>', 1, control => {
     control.textContent = 'Bekreft: forlat'
   }],
+  ['a button that was switched off while it made a link', '<button>Lag lenke</button>', 1, control => {
+    control.toggleAttribute('disabled', true)
+    control.toggleAttribute('disabled', false)
+  }],
   ['a column whose head tells how it is sorted', '<button data-each-press>Endret</button>', 3, control => {
     control.textContent += ' ↓'
   }],
@@ -37,7 +43,7 @@ test.each<[string, string, number, (control: HTMLElement) => void]>([
   ['what has come where nothing was', '<p>Hei</p>', 1, control => {
     if (control.isConnected) control.outerHTML = '<button>Send</button>'
   }],
-])('three clicks in a row on %s', (_name, markup, counted, change) => {
+])('three clicks in a row on %s', async (_name, markup, counted, change) => {
   show(markup)
   let heard = 0
   const hear = () => {
@@ -45,7 +51,7 @@ test.each<[string, string, number, (control: HTMLElement) => void]>([
     change(document.body.firstElementChild as HTMLElement)
   }
   document.body.addEventListener('click', hear)
-  clickInARow(3, () => document.body.firstElementChild!)
+  await clickInARow(3, () => document.body.firstElementChild!)
   document.body.removeEventListener('click', hear)
   expect(heard).toBe(counted)
 })

@@ -3,9 +3,9 @@
  * second time was never meant: "Godkjenn i banken" where the payment's row was, or a button that now asks whether one is
  * sure. Call it before anything else in the window listens.
  *
- * A second click counts where the control is still the same and still reads the same, so that documents open and "Neste"
- * can be pressed quickly. Where the words change and it counts all the same, as at the head of a column that is sorted,
- * the control has `data-each-press`.
+ * A second click counts where the control is still the same, reads the same and wasn't switched off meanwhile to do its
+ * work, so that documents open and "Neste" can be pressed quickly. Where it counts all the same, as at the head of a
+ * column that is sorted, the control has `data-each-press`.
  *
  * Small windows run this function from its text, so it uses nothing outside itself.
  */
@@ -13,6 +13,10 @@ export function pressOnce(): void {
   const controls = 'a, button, input, label, select, summary, textarea, [role=button]'
   /** Where the first click of a double click went down. */
   let first: { control: Element | null; words: string } | undefined
+  let hasWorked = false
+  const working = new MutationObserver(() => {
+    hasWorked = true
+  })
   /** The key press that is being held. An event forgets its way once it is over. */
   let held: { press: KeyboardEvent; target?: EventTarget } | undefined
   let beganLine = false
@@ -33,8 +37,14 @@ export function pressOnce(): void {
   function check(event: MouseEvent) {
     if (event.detail < 2) return
     const { control, words } = pressedBy(event)
-    const counts = control === first?.control && (words === first.words || control?.hasAttribute('data-each-press'))
-    if (!counts) refuse(event)
+    const isUnchanged = words === first?.words && !hasWorked
+    if (control !== first?.control || !(isUnchanged || control?.hasAttribute('data-each-press'))) refuse(event)
+  }
+  function begin(event: MouseEvent) {
+    first = pressedBy(event)
+    hasWorked = false
+    working.disconnect()
+    if (first.control) working.observe(first.control, { attributeFilter: ['disabled', 'aria-busy', 'aria-disabled'] })
   }
   function goesOn(event: KeyboardEvent): boolean {
     if (!held || targetOf(event) !== held.target) return false
@@ -45,7 +55,7 @@ export function pressOnce(): void {
   }
 
   addEventListener('mousedown', event => {
-    if (event.detail < 2) first = pressedBy(event)
+    if (event.detail < 2) begin(event)
     // It would take the focus from where the first click has led.
     else check(event)
   }, true)

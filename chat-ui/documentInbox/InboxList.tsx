@@ -36,8 +36,8 @@ export function InboxList() {
       </div>
       {(rows.length > 0 || offset > 0) && (
         <div className={styles.pages}>
-          <PillButton label="Forrige" disabled={offset === 0 || isLoading} onPress={() => page(-1)} />
-          <PillButton label="Neste" disabled={!hasMore || isLoading} onPress={() => page(1)} />
+          <PillButton label="Forrige" data-each-press disabled={offset === 0 || isLoading} onPress={() => page(-1)} />
+          <PillButton label="Neste" data-each-press disabled={!hasMore || isLoading} onPress={() => page(1)} />
         </div>
       )}
     </ScrollArea>
