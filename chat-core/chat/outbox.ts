@@ -167,8 +167,6 @@ export function createOutbox(
     const title = conversationTitle(findRow(get().conversations, ref) ?? { conversation_id: ref }, get().me)
     const text = `Meldingen til «${title}» er ikke sendt. Flere enn dere to står oppført i samtalen, og de ville kunne lese den.`
     notices.getState().show({ key: othersKey(ref), text, tone: 'error', retrying: false }, 0)
-    // The person may try again as soon as the list is right.
-    void lists.actions.refreshConversationRow(ref)
   }
 
   function tellOf({ message: text }: KeysNotSaved): void {
@@ -209,6 +207,8 @@ export function createOutbox(
       const row = findRow(get().conversations, entry.conversationId)
       if (entry.secure && row) core.keys().retryKeys(row)
       change(clientToken, { failed: false, queuedAt: now() })
+      // Whoever was one too many there may have gone.
+      if (entry.secure) await lists.actions.refreshConversationRow(entry.conversationId)
       await flushOutbox()
     },
     discard(clientToken) {

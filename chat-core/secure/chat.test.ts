@@ -175,7 +175,6 @@ test('nothing goes out while a third person is listed in a direct conversation, 
   expect(notices.getState().notices).toMatchObject([{ text: expect.stringContaining('«Jonas Berg» er ikke sendt') }])
 
   others = []
-  await ingrid.chat().refreshConversations()
   await ingrid.chat().retry(ingrid.chat().pending[0]!.clientToken)
   expect([ingrid.chat().pending, notices.getState().notices]).toEqual([[], []])
   expect(ingrid.chat().thread!.messages.at(-1)?.body).toBe('Kråkebolle')
