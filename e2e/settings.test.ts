@@ -117,6 +117,14 @@ test('two people see the same safety number, and a new device takes over keys an
   await press(page, 'Gjenopprett')
   await page.getByText('Nøklene og historikken er gjenopprettet på denne enheten.').waitFor()
 
+  // What this machine was before stands in the directory still, and would read along.
+  await page.keyboard.press('Escape')
+  await openSecure(page)
+  await message(page, text).waitFor()
+  await write(page, 'Fra den nye')
+  await page.getByText('Hanne Dahl bruker en ny enhet (Linux · Zelto Chat).').waitFor()
+
+  await openSettings(page, 'Sikkerhet og enheter')
   const revoke = page.getByRole('button', { name: /^Trekk tilbake/ })
   await expect.poll(() => revoke.count()).toBe(2)
   const leftBehind = page.getByText(/^Linux · Zelto Chat$/).last().locator('xpath=ancestor::div[.//button][1]')
@@ -124,8 +132,4 @@ test('two people see the same safety number, and a new device takes over keys an
   await leftBehind.getByText('Bekreft', { exact: true }).click()
   await expect.poll(() => revoke.count()).toBe(1)
   await page.getByText('Linux · Zelto Chat · denne').waitFor()
-
-  await page.keyboard.press('Escape')
-  await openSecure(page)
-  await message(page, text).waitFor()
 })

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Conversation, Message } from '../api/types.ts'
 import {
   canExportMessage,
+  hasPadlock,
   markUnreadable,
   mentionsAssistant,
   mentionsIn,
@@ -26,13 +27,15 @@ test('nothing readable of a secure conversation goes into the cache', () => {
 })
 
 test.each([
-  [{ ciphertext }, false],
-  [{ ciphertext: { ...ciphertext, alg: 'another' } }, false],
-  [{ ciphertext: { ...ciphertext, v: '1' } }, true],
-  [{ ciphertext: { ...ciphertext, from: undefined } }, true],
-  [{ ciphertext: { ...ciphertext, keys: {} } }, true],
-])('a message with %j can be exported: %s', (fields, exported) => {
+  [{ ciphertext }, false, true],
+  [{ ciphertext: { ...ciphertext, alg: 'another' } }, false, true],
+  [{ ciphertext: { ...ciphertext, v: '1' } }, true, false],
+  [{ ciphertext: { ...ciphertext, from: undefined } }, true, false],
+  [{ ciphertext: { ...ciphertext, keys: {} } }, true, false],
+  [{ secure: true }, false, false],
+])('a message with %j can be exported: %s, and has a padlock: %s', (fields, exported, locked) => {
   expect(canExportMessage({ ...message, ...fields }, {})).toBe(exported)
+  expect(hasPadlock({ ...message, ...fields })).toBe(locked)
   expect(canExportMessage({ ...message, ...fields }, { mode: 'secure' })).toBe(false)
 })
 

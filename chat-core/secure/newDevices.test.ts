@@ -135,8 +135,9 @@ test('keys that were saved before anybody was told of such devices raise no alar
   const mine = await openDevice(workspace, INGRID)
   const jonas = await openDevice(workspace, JONAS)
   const hanne = await openDevice(workspace, HANNE)
+  const phone = await openDevice(workspace, JONAS)
   const ref = await secureConversation(ingrid, JONAS, HANNE)
-  await hanne.say(ref, 'Hei')
+  for (const device of [hanne, phone]) await device.say(ref, 'Hei')
   await ingrid.read(ref)
   await ingrid.store.getState().detach()
   const saved = JSON.parse((await ingrid.storage.load(ingrid.account))!)
@@ -149,16 +150,18 @@ test('keys that were saved before anybody was told of such devices raise no alar
       platform: 'macos',
     },
   })
-  // Hanne has only written so far, and somebody once had no keys.
+  // Hanne and a phone have only written so far, and somebody once had no keys.
   const peers = { [INGRID]: known(mine), [JONAS]: known(jonas), 'silje.moen@solbakken.example': {} }
   await ingrid.storage.save(ingrid.account, JSON.stringify({ ...saved, peers, events: {} }))
 
   const updated = await openDevice(workspace, INGRID, { storage: ingrid.storage })
   await openDevice(workspace, 'silje.moen@solbakken.example')
-  for (const device of [jonas, hanne, mine]) await device.say(ref, 'Hei igjen')
-  expect(await updated.read(ref)).toEqual(['Hei', 'Hei igjen', 'Hei igjen', 'Hei igjen'])
-  await updated.say(ref, 'Hei alle')
   const people = [INGRID, JONAS, HANNE, 'silje.moen@solbakken.example']
+  const toldOfAll = () => people.flatMap(email => told(updated, email))
+  for (const device of [jonas, phone, hanne, mine]) await device.say(ref, 'Hei igjen')
+  expect((await updated.read(ref)).slice(2)).toEqual(Array.from({ length: 4 }, () => 'Hei igjen'))
+  expect(toldOfAll()).toEqual([])
+  // What has joined since the last list is told of with the next one, as ever.
   for (const email of people) await ask(updated, email)
-  expect(people.flatMap(email => told(updated, email))).toEqual([])
+  expect(toldOfAll()).toEqual([`new_device ${idOf(phone)}`])
 })

@@ -23,20 +23,32 @@ export function newsAmong(
  * there with it before.
  */
 export function noteWriter(
-  { clock, me, ring }: Account,
+  account: Account,
   { from, message, sender, sessions }: { from: string; message: Message; sender: string; sessions: PeerSession[] },
 ): void {
+  const { me, ring } = account
   if (ring.peers.get(sender)?.has(from)) return
   const last = lastEvent(ring, sender, from)
+  if (isTold(last)) return
   // What a withdrawn device wrote while it was listed may be read much later.
-  if (isTold(last) || (last && Date.parse(message.created_at) <= Date.parse(last.at))) return
-  const isAnother = !sessions.some(hasWritten) && writersOf(ring, sender).some(id => id !== from)
-  if (!isAnother && !wasListed(me, ring, sender)) return
-  const at = new Date(clock.now()).toISOString()
-  const afterSeq = message.message_seq - 1
-  addEvents(ring, personKey(sender), [
-    { kind: 'new_device', email: sender, deviceId: from, deviceName: '', afterSeq, at },
-  ])
+  if (last && Date.parse(message.created_at) <= Date.parse(last.at)) return
+  const isKnown = sessions.some(hasWritten)
+  const isFirst = !wasListed(me, ring, sender) && writersOf(ring, sender).every(id => id === from)
+  if (!last && (isKnown || isFirst)) return
+  const place = { afterSeq: message.message_seq - 1, at: eventTime(account) }
+  addEvents(ring, personKey(sender), [{ kind: 'new_device', email: sender, deviceId: from, deviceName: '', ...place }])
+}
+
+const DAY_MS = 86_400_000
+
+/**
+ * The time of a key event. Threads place it among messages that bear the server's time, so a clock of this machine that
+ * is slow must not put it out of sight; nor must the server, whose clock counts for nothing when it is the slower one.
+ */
+export function eventTime({ client, clock }: Account): string {
+  const now = clock.now()
+  const serverTime = client?.world.serverClock.at(now) ?? now
+  return new Date(Math.min(Math.max(now, serverTime), now + DAY_MS)).toISOString()
 }
 
 /** The directory knows the names of devices that were told of when they wrote. */

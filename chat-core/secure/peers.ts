@@ -2,7 +2,7 @@ import type { ApiClient } from '../api/client.ts'
 import type { Account } from './account.ts'
 import { claimBundles, listDevices, type PeerDevice } from './directory.ts'
 import { addEvents, personKey, sessionKey, type KeyRing, type SecurityEvent } from './keyRing.ts'
-import { nameDevices, newsAmong } from './newDevices.ts'
+import { eventTime, nameDevices, newsAmong } from './newDevices.ts'
 import { peerIdentityKey, startSession, type PeerSession } from './sessionStart.ts'
 
 const MAX_SESSIONS = 3
@@ -40,7 +40,7 @@ async function refresh(
   }
   const devices = [...listed.values()]
   const known = ring.peers.get(person) ?? new Map<string, PeerDevice>()
-  const at = new Date(account.clock.now()).toISOString()
+  const at = eventTime(account)
   const event = (kind: SecurityEvent['kind'], { deviceId, deviceName }: PeerDevice): SecurityEvent => ({
     kind,
     email: person,
