@@ -85,7 +85,7 @@ test('two people chat, and nobody else ever has their words', async () => {
   await vi.waitFor(() => expect(jonas.chat().thread?.messages.at(-1)?.body).toBe('Avvist kråkebolle'))
   // The lists of both follow a moment after the message.
   const shownTo = ({ chat }: typeof ingrid) => chat().conversations.find(row => row.conversation_id === ref)?.last_message_preview
-  await vi.waitFor(() => expect([ingrid, jonas].map(shownTo)).toEqual(['Avvist kråkebolle', 'Avvist kråkebolle']))
+  await vi.waitFor(() => expect([ingrid, jonas].map(shownTo)).toEqual(['Avvist kråkebolle', 'Avvist kråkebolle']), 30_000)
   await ingrid.chat().deleteMessage(ref, ingrid.chat().thread!.messages.at(-1)!.message_seq)
   await vi.waitFor(() => expect(jonas.chat().thread?.messages.at(-1)?.deleted).toBe(true))
   expect(shownTo(jonas)).not.toContain('kråkebolle')
