@@ -91,6 +91,17 @@ describe('the open document', () => {
     expect(await fetchDocumentHistory(chat.getState().client, 'solbakken', first!.document_id)).toMatchObject([{ reason: 'Kom to ganger' }])
   })
 
+  test('is not told as left alone when nobody knows', async () => {
+    const { get, shown } = await open()
+    await shown
+    const id = get().rows[0]!.document_id
+    await get().open(id)
+    office.workspace.faults.add({ path: '/api/commands', cut: true, times: 2 })
+    await get().act('mark_reviewed')
+    expect(get().notice?.text).toContain('Handlingen kan være utført likevel')
+    await eventually(() => expect(get().detail?.outcome).toMatchObject({ actor: 'Ingrid Aune' }))
+  })
+
   test('tells of a change that a colleague made, and is read again by the next refresh', async () => {
     const { get, shown } = await open()
     await shown

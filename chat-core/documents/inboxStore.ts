@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { isUnanswered } from '../api/client.ts'
 import {
   fetchDocumentHistory, fetchInboxAddress, fetchInboxDocument, inboxPageSize, listInboxDocuments, noCounts,
   noInboxCompanyText, runDocumentCommand, type InboxAction, type InboxAddress, type InboxCounts, type InboxDocument,
@@ -12,7 +13,7 @@ import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { namesText } from '../text/names.ts'
 import { keepRows, keepSame } from '../values.ts'
-import { commandResultNotice, documentTitle, inboxTabOf, type InboxNotice } from './inboxTexts.ts'
+import { commandResultNotice, documentTitle, inboxTabOf, maybeDoneText, type InboxNotice } from './inboxTexts.ts'
 import { uploadInboxDocuments } from './uploading.ts'
 
 type InboxFields = {
@@ -231,7 +232,7 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
           if (!isAsked()) return
           set({ busy: null })
           giveNoteBack()
-          tell({ text: errorText(error, 'Handlingen ble ikke fullført.'), tone: 'error' })
+          tell({ text: errorText(error, isUnanswered(error) ? maybeDoneText : 'Handlingen ble ikke fullført.'), tone: 'error' })
           // Only the answer may have got lost. The list knows.
           if (get().company === company) void get().refresh({ quiet: true })
           return

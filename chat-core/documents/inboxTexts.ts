@@ -100,6 +100,8 @@ const endings: Readonly<Record<string, string>> = {
   rejected: 'Du har ikke tilgang til å behandle dette dokumentet.',
   failed: 'Handlingen ble ikke fullført. Prøv igjen.',
 }
+export const maybeDoneText =
+  'Fikk ikke svar fra serveren. Handlingen kan være utført likevel, så se på dokumentet før du prøver igjen.'
 const successes: Readonly<Record<InboxAction, string>> = {
   mark_reviewed: 'Gjennomgangen er registrert med deg som ansvarlig.',
   archive: 'Dokumentet er arkivert uten behandling.',
