@@ -6,6 +6,7 @@ import { withWorkspace } from '../../chat-core/chat/testing/office.ts'
 import { createCompanions } from '../../chat-core/companions.ts'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { noSecureEngine } from '../../chat-core/secure/engine.ts'
+import { createShellStore } from '../../chat-core/shell/shell.ts'
 import { createChatCache } from '../../chat-core/storage/chatCache.ts'
 import { sendText, shouldSendOnEnter } from './sendText.ts'
 
@@ -20,7 +21,7 @@ async function openDirect() {
   const composer = createComposerStore(chat)
   const messageActions = createMessageActions(chat, { composer, notices })
   const companions = createCompanions(chat, { cache: createChatCache(null), secure: noSecureEngine, messageActions, notices })
-  const stores = { ...companions, chat, composer, messageActions, notices }
+  const stores = { ...companions, chat, composer, messageActions, notices, shell: createShellStore(chat) }
   const newest = () => chat.getState().thread!.messages.at(-1)!
   const send = (text: string) => sendText(stores, ref, text)
   return { ...stores, newest, ref, send, wire }
@@ -53,7 +54,16 @@ test('an edit that fails comes back with what was typed, and waits for a field t
   composer.getState().setEditing(edited)
   expect(edit()).toBe('Vi ses klokka ti')
 
+  // Somebody else is being written to by then.
+  notices.getState().clear()
+  await saveWithoutNetwork('Vi ses klokka elleve')
+  chat.getState().closeConversation()
+  await expect.poll(() => notices.getState().notices.map(notice => notice.text))
+    .toEqual(['Jonas Berg: Kunne ikke lagre endringen av meldingen. Prøv igjen.'])
+  await chat.getState().openConversation(ref)
+
   // Given up on purpose.
+  composer.getState().setEditing(edited)
   composer.getState().setEditing(null)
   composer.getState().setEditing(edited)
   expect(edit()).toBe('Vi ses klokka åtte')

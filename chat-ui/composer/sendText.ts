@@ -1,10 +1,14 @@
 import type { ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
+import { findRow } from '../../chat-core/chat/rows.ts'
+import { conversationTitle } from '../../chat-core/chat/titles.ts'
+import { visibleConversation } from '../../chat-core/shell/shell.ts'
 import type { Stores } from '../stores.tsx'
 
 type SendStores = Pick<
   Stores,
-  'attachments' | 'chat' | 'composer' | 'messageActions' | 'notices' | 'translations'
+  'attachments' | 'chat' | 'composer' | 'messageActions' | 'notices' | 'shell' | 'translations'
 >
 
 /**
@@ -27,12 +31,21 @@ export function sendText(stores: SendStores, ref: ConversationRef, text: string)
 }
 
 async function saveEdit(stores: SendStores, message: Message, text: string): Promise<void> {
-  const { composer, messageActions, notices } = stores
+  const { chat, composer, messageActions, notices } = stores
+  const { conversation_id: ref } = message
+  const row = findRow(chat.getState().conversations, ref)
+  const isCurrent = sameAccount(chat.getState)
   if (text === message.body.trim()) return composer.getState().setEditing(null)
   try {
     await messageActions.editMessage(message.message_seq, text)
   } catch {
-    notices.getState().show({ key: 'edit', text: 'Kunne ikke lagre. Prøv igjen.', tone: 'error', retrying: false })
+    const { show, tell } = notices.getState()
+    if (visibleConversation(stores) === ref) {
+      show({ key: 'edit', text: 'Kunne ikke lagre. Prøv igjen.', tone: 'error', retrying: false })
+    } else if (isCurrent()) {
+      const about = row ? conversationTitle(row, chat.getState().me) : 'Samtalen'
+      tell({ place: `edit ${ref}`, about, text: 'Kunne ikke lagre endringen av meldingen. Prøv igjen.', tone: 'error' })
+    }
     composer.getState().returnEdit(message, text)
   }
 }
