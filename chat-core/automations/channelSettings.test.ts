@@ -6,6 +6,7 @@ import { makeRef, parseRef } from '../api/refs.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { growth, morningBrief, notices, postBrief, previewBrief, switchOnGrowth } from './automations.ts'
 import { createChannelSettings, type Automation } from './channelSettings.ts'
 import { createGrowthWish } from './growthWish.ts'
@@ -23,6 +24,8 @@ function channel(title: string): ConversationRef {
   return makeRef(company, id)
 }
 
+const told = createNoticeStore()
+
 async function open<Settings extends ChannelSettings, Preview>(
   me: string,
   title: string,
@@ -31,7 +34,7 @@ async function open<Settings extends ChannelSettings, Preview>(
   const ref = channel(title)
   const wire = createWire(office.workspace, me)
   const chat = await office.signIn(me, { fetch: wire.fetch })
-  const store = createChannelSettings(chat, ref, automation)
+  const store = createChannelSettings(chat, ref, automation, { notices: told })
   const state = store.getState
   await state().load()
   const value = (key: string) => state().settings?.menu.controls.find(one => one.key === key)?.value
@@ -73,6 +76,8 @@ test('one change at a time; one that fails says so, and one whose answer got los
   fault('/growth', { method: 'PATCH', status: 429, body: { error: 'rate_limited' } })
   expect(await state().save('percent', 30)).toBe(false)
   expect(state()).toMatchObject({ changed: [], error: 'For mange endringer på ett minutt — vent litt.' })
+  // Nobody looks at the settings any more.
+  expect(told.getState().notices).toMatchObject([{ text: 'Kundevekst: For mange endringer på ett minutt — vent litt.' }])
   fault('/growth', { method: 'PATCH', cut: true })
   expect(await state().save('percent', 30)).toBe(true)
   expect([state().error, value('percent')]).toEqual(['', 30])
@@ -87,14 +92,14 @@ test('members read everything and change nothing', async () => {
   expect(await state().save('percent', 1)).toBe(false)
   expect([state().error, value('percent')])
     .toEqual(['Bare eieren av samtalen eller en selskapsadministrator kan endre dette.', 20])
-  const notice = createChannelSettings(chat, channel('Varsler fra driften'), notices)
+  const notice = createChannelSettings(chat, channel('Varsler fra driften'), notices, { notices: told })
   await notice.getState().load()
   expect(notice.getState().phase).toBe('forbidden')
-  const strange = createChannelSettings(chat, channel('Produksjon'), morningBrief)
+  const strange = createChannelSettings(chat, channel('Produksjon'), morningBrief, { notices: told })
   await strange.getState().load()
   expect(strange.getState().phase).toBe('missing')
   wire.isDown = true
-  const offline = createChannelSettings(chat, ref, growth)
+  const offline = createChannelSettings(chat, ref, growth, { notices: told })
   await offline.getState().load()
   expect(offline.getState()).toMatchObject({ phase: 'error', error: 'Kunne ikke hente innstillingene.' })
 })
@@ -208,7 +213,7 @@ test('a late answer about one channel says nothing of another, and odd controls 
     .toEqual([['percent', 'Terskel', 0], ['percent', 'Terskel', 0], ['x', 'x', 0], ['y', 'y', 0]])
 
   fault('/growth', { method: 'GET', delay: 30 })
-  const late = createChannelSettings(chat, ref, growth)
+  const late = createChannelSettings(chat, ref, growth, { notices: told })
   const load = late.getState().load()
   await chat.getState().signOut()
   await load

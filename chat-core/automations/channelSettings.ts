@@ -5,7 +5,10 @@ import type { ApiClient } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import type { ConversationRef } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
+import { findRow } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { conversationTitle } from '../chat/titles.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import { listOf, sameValue } from '../values.ts'
 import { statusOf } from './failures.ts'
 
@@ -50,6 +53,9 @@ export type ChannelSettingsState<Settings, Preview> = {
 }
 export type ChannelSettingsStore<Settings, Preview = never> = StoreApi<ChannelSettingsState<Settings, Preview>>
 
+/** Where the settings of a channel say what became of a change. */
+export const channelSettingsPlace = (ref: ConversationRef) => `settings ${ref}`
+
 const CONFLICT = 'Noen andre endret innstillingene nettopp. Viser den nyeste versjonen — velg på nytt.'
 const UNREAD = 'Kunne ikke hente innstillingene.'
 
@@ -58,6 +64,7 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
   chat: ChatStore,
   ref: ConversationRef,
   automation: Automation<Settings, Preview>,
+  { notices }: { notices: NoticeStore },
 ): ChannelSettingsStore<Settings, Preview> {
   // Only the newest of each counts.
   let loading: object | null = null
@@ -117,6 +124,11 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
         if (!isCurrent()) return false
         const explained = await explain(error)
         set({ changed: [], ...explained })
+        if ('error' in explained && isCurrent()) {
+          const row = findRow(chat.getState().conversations, ref)
+          const about = row ? conversationTitle(row, chat.getState().me) : 'Innstillingene'
+          notices.getState().tell({ place: channelSettingsPlace(ref), about, text: explained.error, tone: 'error' })
+        }
         return 'info' in explained
       } finally {
         set({ busy: '' })

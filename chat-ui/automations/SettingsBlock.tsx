@@ -3,10 +3,11 @@ import { useStore } from 'zustand'
 import type { ChannelSettings } from '../../chat-core/api/automations.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import {
-  createChannelSettings, type Automation, type ChannelSettingsState,
+  channelSettingsPlace, createChannelSettings, type Automation, type ChannelSettingsState,
 } from '../../chat-core/automations/channelSettings.ts'
 import { ErrorLine, Text } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import styles from './automations.module.css'
 
 /** The settings of one channel, fetched when they are first shown. */
@@ -14,8 +15,12 @@ export function useChannelSettings<Settings extends ChannelSettings, Preview>(
   conversation: ConversationRef,
   automation: Automation<Settings, Preview>,
 ) {
-  const { chat } = useStores()
-  const store = useMemo(() => createChannelSettings(chat, conversation, automation), [automation, chat, conversation])
+  const { chat, notices } = useStores()
+  const store = useMemo(
+    () => createChannelSettings(chat, conversation, automation, { notices }),
+    [automation, chat, conversation, notices],
+  )
+  useToldHere(channelSettingsPlace(conversation))
   useEffect(() => void store.getState().load(), [store])
   return { store, state: useStore(store) }
 }

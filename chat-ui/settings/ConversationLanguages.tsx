@@ -33,7 +33,7 @@ export function ConversationLanguageMenu({ conversation: ref, anchor, onClose }:
   const kept = useStore(translations, state => state.settings[ref])
   const languages = useStore(translations, state => state.languages)
   const [choosing, setChoosing] = useState<Side | null>(null)
-  const { error, run } = useRowAction('Kunne ikke endre språket')
+  const { error, run } = useRowAction(conversation?.display_title || conversation?.title || 'Samtalen', 'Kunne ikke endre språket')
   useEffect(() => void translations.getState().loadLanguages(), [translations])
   if (!conversation) return null
 

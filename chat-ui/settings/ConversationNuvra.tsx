@@ -50,7 +50,7 @@ function Settings({ conversation, anchor, onClose }: Props) {
   const { conversation_id: ref, display_title, title: own } = conversation
   const kept = useStore(nuvraSettings, state => state.settings[ref])
   const { nuvraRead, nuvraSuggest } = effectiveNuvraSettings(conversation, kept)
-  const { error, run } = useRowAction('Kunne ikke endre innstillingen')
+  const { error, run } = useRowAction(`${title} for ${display_title || own || 'samtalen'}`, 'Kunne ikke endre innstillingen')
   return (
     <Sheet
       role="dialog"

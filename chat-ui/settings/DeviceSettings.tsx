@@ -76,7 +76,7 @@ function ZoomRow({ zoom, change }: {
   zoom: number
   change: (changes: Partial<ShellSettings>) => Promise<ShellSettings>
 }) {
-  const { error, run } = useRowAction()
+  const { error, run } = useRowAction('Zoom')
   const [smaller, larger] = [nextZoomLevel(zoom, -1), nextZoomLevel(zoom, 1)]
   const button = (label: string, accessibilityLabel: string, to: number | null) => (
     <PillButton

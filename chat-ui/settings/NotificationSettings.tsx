@@ -45,7 +45,7 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
     ? { kind: 'conversation', ref: conversation.conversation_id, muted: conversation.muted === true }
     : type ? { kind: 'type', type } : { kind: 'all' }
   const { prefs, ready, loading, error, save } = usePrefs(level)
-  const reset = useRowAction()
+  const reset = useRowAction('Varsler')
   const now = useClock()
   const choices = choicesAt(prefs, level)
   const choose = (changes: Partial<NotificationChoices>) => save(stored => withChoices(stored, level, changes))
@@ -130,7 +130,7 @@ function DeliverySettings({ delivery: { mode, clients }, disabled, onChange }: {
   disabled: boolean
   onChange: (change: NonNullable<StoredDelivery>) => Promise<void>
 }) {
-  const { error, run } = useRowAction()
+  const { error, run } = useRowAction('Hvor du får varsler')
   return (
     <>
       <h3 className={styles.heading}>Hvor du får varsler</h3>

@@ -44,7 +44,7 @@ function ReadLanguage({ value, onChange }: { value: Language; onChange: (languag
   const { translations } = useStores()
   const languages = useStore(translations, state => state.languages)
   const [open, setOpen] = useState(false)
-  const { error, run } = useRowAction()
+  const { error, run } = useRowAction('Standard lesespråk')
   useEffect(() => void translations.getState().loadLanguages(), [translations])
   const choose = (language: Language) => () => {
     setOpen(false)

@@ -2,6 +2,9 @@
 import { act } from 'react'
 import { createRoot } from 'react-dom/client'
 import { expect, test, vi } from 'vitest'
+import { createChatStore } from '../../chat-core/chat/chatStore.ts'
+import { createNoticeStore } from '../../chat-core/notices/notices.ts'
+import { StoresProvider, type Stores } from '../stores.tsx'
 import { SettingsToggleRow } from './rows.tsx'
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
@@ -9,14 +12,31 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 test('a switch that could not be saved shows what holds and why, until the next change', async () => {
   const answers = [new Error('Profilen er full.'), new Error(''), null]
   const page = document.createElement('div')
+  let waiting = Promise.resolve()
   const onChange = async () => {
+    await waiting
     const failure = answers.shift()
     if (failure) throw failure
   }
-  await act(async () => createRoot(page).render(<SettingsToggleRow label="Rettskriving" value onChange={onChange} />))
+  const notices = createNoticeStore()
+  const stores = { chat: createChatStore({ notices }), notices } as Partial<Stores> as Stores
+  const root = createRoot(page)
+  await act(async () => root.render(
+    <StoresProvider stores={stores}><SettingsToggleRow label="Rettskriving" value onChange={onChange} /></StoresProvider>,
+  ))
   const toggle = page.querySelector('input')!
   for (const text of ['Profilen er full.', 'Kunne ikke lagre. Prøv igjen.', '']) {
     await act(async () => toggle.click())
     expect([toggle.checked, page.querySelector('[role=status]')?.textContent]).toEqual([true, text])
   }
+  expect(notices.getState().notices).toEqual([])
+
+  // The settings are closed before the answer.
+  answers.push(new Error('Profilen er full.'))
+  let answer = () => {}
+  waiting = new Promise(done => (answer = done))
+  await act(async () => toggle.click())
+  await act(async () => root.unmount())
+  answer()
+  await expect.poll(() => notices.getState().notices).toMatchObject([{ text: 'Rettskriving: Profilen er full.' }])
 })

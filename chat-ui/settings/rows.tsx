@@ -1,7 +1,10 @@
 /** What every section of the settings is made of: cards with rows. A row tells by itself when its change failed. */
-import { useState, type ReactNode } from 'react'
+import { useId, useState, type ReactNode } from 'react'
 import { errorText } from '../../chat-core/api/errorText.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { classes, Pressable, Switch, Text } from '../kit/index.ts'
+import { useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import styles from './rows.module.css'
 
 export function SettingsCard({ title, padded, children }: { title?: string; padded?: boolean; children: ReactNode }) {
@@ -40,15 +43,21 @@ export function RowError({ text }: { text: string }) {
   return <p className={styles.error} role="status">{text}</p>
 }
 
-/** Runs what a row changes, and answers the text of its last failure. */
-export function useRowAction(failed = 'Kunne ikke lagre. Prøv igjen.') {
+/** Runs what a row changes, and answers the text of its last failure. `about` names it to whoever has closed the settings. */
+export function useRowAction(about: string, failed = 'Kunne ikke lagre. Prøv igjen.') {
+  const { chat, notices } = useStores()
+  const place = `setting ${useId()}`
+  useToldHere(place)
   const [error, setError] = useState('')
   const run = async (action: () => unknown) => {
+    const isCurrent = sameAccount(chat.getState)
     setError('')
     try {
       await action()
     } catch (failure) {
-      setError(errorText(failure, failed))
+      const text = errorText(failure, failed)
+      setError(text)
+      if (isCurrent()) notices.getState().tell({ place, about, text, tone: 'error' })
     }
   }
   return { error, run }
@@ -102,7 +111,7 @@ export type SettingsToggleRowProps = LabelProps & {
 export function SettingsToggleRow({
   label, accessibilityLabel = label, hint, tag, value, disabled, onChange,
 }: SettingsToggleRowProps) {
-  const { error, run } = useRowAction()
+  const { error, run } = useRowAction(label)
   return (
     <div className={classes(styles.row, styles.across)}>
       <Switch
@@ -134,7 +143,7 @@ export type SettingsChoiceRowProps<Value> = LabelProps & {
 export function SettingsChoiceRow<Value extends string | number>({
   label, hint, tag, value, choices, shortNames, live, disabled, onChange,
 }: SettingsChoiceRowProps<Value>) {
-  const { error, run } = useRowAction()
+  const { error, run } = useRowAction(label)
   return (
     <fieldset
       role="radiogroup"

@@ -4,12 +4,13 @@ import type { VaultInput, VaultScope, VaultSecret } from '../../chat-core/api/va
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { changedFields } from '../../chat-core/values.ts'
 import { vaultSaveScopes, vaultScopesFor, vaultTypeOptions, vaultVisibilityOptions } from '../../chat-core/vault/labels.ts'
-import { vaultFieldsOf } from '../../chat-core/vault/vaultStore.ts'
+import { OPEN_ENTRY, vaultFieldsOf } from '../../chat-core/vault/vaultStore.ts'
 import { useHost } from '../host.tsx'
 import {
   DialogForm, DiscardDialog, IconButton, OptionChips, Sheet, Switch, Text, TextArea, TextField,
 } from '../kit/index.ts'
 import { useChat, useStores, useVault } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { leaveOutOfSelections } from './secretField.ts'
 import styles from './vault.module.css'
 
@@ -38,6 +39,7 @@ function Editor({ company: given, secret, onClose }: OverlayProps<'vaultEntry'>)
   const isAdmin = useStore(capabilities, state => state.admin)
   const isSaving = useVault(state => state.saving)
   const error = useVault(state => state.saveError)
+  useToldHere(OPEN_ENTRY)
   const [begun] = useState(() => draftOf(secret, vault.getState().scope))
   const [draft, setDraft] = useState(begun)
   /** What the entry had when this began. What went out in a try that failed may be there, or not. */

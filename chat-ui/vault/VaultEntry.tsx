@@ -1,10 +1,12 @@
 import { useEffect, useState } from 'react'
 import type { VaultDetail, VaultStatus } from '../../chat-core/api/vault.ts'
 import { vaultScopeLabel, vaultTypeLabel } from '../../chat-core/vault/labels.ts'
+import { OPEN_ENTRY } from '../../chat-core/vault/vaultStore.ts'
 import {
   BackHeader, ConfirmDialog, EmptyText, ErrorLine, OptionChips, Over, PillButton, ScrollArea,
 } from '../kit/index.ts'
 import { useChat, useShell, useStores, useVault } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { VaultLog } from './VaultLog.tsx'
 import { VaultOverview } from './VaultOverview.tsx'
 import { VaultShares } from './VaultShares.tsx'
@@ -37,6 +39,7 @@ function OpenEntry({ entry: { company, secret } }: { entry: VaultDetail & { comp
   const isEditing = useShell(state => state.overlays.some(({ kind }) => kind === 'vaultEntry'))
   const [asked, setAsked] = useState<VaultStatus | null>(null)
   const error = useVault(state => state.saveError)
+  useToldHere(OPEN_ENTRY)
   const isOfOther = useChat(state => state.company !== company) && (secret.scope ?? 'company') === 'company'
   // An entry goes with its company; what is being written about it can be saved first.
   useEffect(() => {
