@@ -98,7 +98,9 @@ test('only documents that are on the disk are told as downloaded', async () => {
   })
   for (const title of ['en', 'to', 'tre']) await add(title)
   await drive.getState().refresh()
-  await workspace.getState().runFileVerb('download', ids(), surface)
+  const downloads = workspace.getState().runFileVerb('download', ids(), surface)
+  expect(notice()?.text).toBe('Laster ned 3 dokumenter …')
+  await Promise.all([downloads, workspace.getState().runFileVerb('download', ids(), surface)])
   expect([disk.toSorted(), notice()?.text, drive.getState().actionError])
     .toEqual([['en', 'tre'], '2 dokumenter lastet ned', 'Kunne ikke laste ned to.'])
   isFull = ['en', 'to']

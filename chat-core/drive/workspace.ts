@@ -28,7 +28,12 @@ export type WorkspaceOverlay =
   | { kind: 'filter'; by: keyof DriveFilters }
 
 /** Says at the bottom of the list what has happened. A new one takes the place of the old. */
-export type FilesNotice = { text: string; undo?: () => void }
+export type FilesNotice = {
+  text: string
+  undo?: () => void
+  /** It stays until the work has ended. */
+  isRunning?: boolean
+}
 
 /** What the window around the list can do. */
 export type WorkspaceSurface = {
@@ -87,6 +92,8 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
 
   const store = createStore<DriveWorkspaceState>()((set, get) => {
     const notify = (text: string, undo?: () => void) => set({ notice: { text, undo } })
+    /** Documents on their way to the disk. A second press doesn't bring them twice. */
+    const saving = new Set<string>()
     const select = (fileIds: readonly string[]) => driveSelection.getState().set(fileIds)
     const listed = (fileIds: readonly string[]) => {
       const wanted = new Set(fileIds)
@@ -115,6 +122,20 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
       if (done === 0) return
       clear()
       notify(bulkResultText('trash', done), () => void restoreFiles(world, files).then(refreshView))
+    }
+
+    async function download(fileIds: readonly string[]): Promise<void> {
+      const wanted = fileIds.filter(id => !saving.has(id))
+      if (wanted.length === 0) return
+      const isCurrent = sameAccount(chat.getState)
+      const running = { text: `Laster ned ${countDocuments(wanted.length)} …`, isRunning: true }
+      if (wanted.length > 1) set({ notice: running })
+      for (const id of wanted) saving.add(id)
+      const saved = await downloadFiles(world, wanted)
+      for (const id of wanted) saving.delete(id)
+      if (!isCurrent()) return
+      if (saved > 0) notify(bulkResultText('download', saved))
+      else if (get().notice === running) set({ notice: null })
     }
 
     async function restore(fileIds: readonly string[]): Promise<void> {
@@ -178,12 +199,8 @@ export function createDriveWorkspaceStore(chat: ChatStore, stores: Stores): Driv
           case 'preview':
             select(fileIds)
             return set({ overlay: { kind: 'preview', fileId: first } })
-          case 'download': {
-            const isCurrent = sameAccount(chat.getState)
-            const saved = await downloadFiles(world, fileIds)
-            if (saved > 0 && isCurrent()) notify(bulkResultText('download', saved))
-            return
-          }
+          case 'download':
+            return download(fileIds)
           case 'share':
             return set({ overlay: { kind: 'share', fileIds } })
           case 'grant': {

@@ -14,7 +14,7 @@ export function FilesNoticeToast() {
   const busy = useDrive(state => state.busy)
   const { dismissNotice } = driveWorkspace.getState()
   useEffect(() => {
-    if (!notice) return
+    if (!notice || notice.isRunning) return
     const timer = setTimeout(dismissNotice, notice.undo ? withUndoMs : shortMs)
     return () => clearTimeout(timer)
   }, [notice, dismissNotice])
