@@ -79,6 +79,10 @@ test('news is told once, taken away when it was read elsewhere, and not told aft
   await look()
   expect([badges.at(-1), problems.length]).toEqual([unread, 1])
   wire.isDown = false
+  // A login that has run out is renewed before anybody needs to hear of it.
+  office.workspace.faults.add({ path: '/api/', status: 401, times: 3 })
+  await look()
+  expect(problems).toHaveLength(1)
 
   Object.assign(screen, { isActive: true, conversation: ref })
   office.write(JONAS, ref, 'Du ser dette')

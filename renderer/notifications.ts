@@ -3,7 +3,7 @@ import { errorText } from '../chat-core/api/errorText.ts'
 import { accountId } from '../common/account.ts'
 import type { DesktopBridge } from '../common/bridge.ts'
 import type { NotificationAction, NotificationPayload } from '../common/records.ts'
-import { clientForSession } from '../chat-core/api/client.ts'
+import { clientForSession, ZeltoHttpError } from '../chat-core/api/client.ts'
 import { getInbox } from '../chat-core/api/teamChat.ts'
 import type { ConversationRef, InboxConversation, Session } from '../chat-core/api/types.ts'
 import type { ChatStore } from '../chat-core/chat/chatStore.ts'
@@ -64,15 +64,17 @@ export function watchNotifications(world: NotificationWorld): () => void {
     for (const key of unread.keys()) if (!keys.includes(key)) unread.delete(key)
     let running = false
     let stopped = false
-    let knownProblems = new Set<string>()
+    let knownProblems = new Map<string, Problem>()
     async function round() {
       const { status, client } = chat.getState()
       if (running || status === 'starting' || client.world.gate.isRateLimited()) return
       running = true
-      const problems = new Set<string>()
-      const onError = (text: string) => {
-        problems.add(text)
-        if (!knownProblems.has(text)) world.onError(text)
+      const problems = new Map<string, Problem>()
+      const onError = (text: string, { mayPass = false } = {}) => {
+        const { since, isTold } = knownProblems.get(text) ?? { since: Date.now(), isTold: false }
+        const isTime = !mayPass || Date.now() - since >= ROUND_MS
+        if (isTime && !isTold) world.onError(text)
+        problems.set(text, { since, isTold: isTold || isTime })
       }
       for (const account of accounts) {
         await tellOf(account, { ...world, onError, diff, unread, isCurrent: () => !stopped })
@@ -119,7 +121,15 @@ export function watchNotifications(world: NotificationWorld): () => void {
   }
 }
 
-type Round = NotificationWorld & { diff: NotificationDiff; unread: Map<string, number>; isCurrent: () => boolean }
+type Problem = { since: number; isTold: boolean }
+
+type Round = Omit<NotificationWorld, 'onError'> & {
+  diff: NotificationDiff
+  unread: Map<string, number>
+  isCurrent: () => boolean
+  /** What may pass by itself is told in a later round, when it has lasted. */
+  onError: (text: string, about?: { mayPass: boolean }) => void
+}
 
 async function tellOf(account: Session, round: Round): Promise<void> {
   const { chat, desktop, playSound, diff, unread, isCurrent, isWindowActive, onError } = round
@@ -177,7 +187,9 @@ async function tellOf(account: Session, round: Round): Promise<void> {
     }
     for (const id of stale) await desktop.dismissNotification(`${key}:${id}`)
   } catch (error) {
-    if (isCurrent()) onError(`Varsler for ${account.me}: ${reasonOf(error)}`)
+    // A login that has run out is mostly renewed in the next moment.
+    const mayPass = error instanceof ZeltoHttpError && error.status === 401
+    if (isCurrent()) onError(`Varsler for ${account.me}: ${reasonOf(error)}`, { mayPass })
   }
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { LOGIN_UNCONFIRMED } from '../../common/bridge.ts'
 import { createSignInTransport } from '../../workspace-server/testing/transport.ts'
 import { memorySessionStorage } from '../api/accounts.ts'
@@ -94,6 +94,29 @@ test('a lapsed login is repaired once, and the accounts file keeps the new cooki
     cookie: chat.getState().session!.cookie,
     company: 'fjordfrakt',
   })
+})
+
+test('what was refused while a login had run out is asked for once that is renewed, also at the first sign-in', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  let isLapsed = true
+  const chat = createChatStore({
+    async fetch(url, init) {
+      if (!url.includes('/api/app-login/refresh')) {
+        return isLapsed ? Response.json({ error: 'Du er logget ut.' }, { status: 401 }) : wire.fetch(url, init)
+      }
+      isLapsed = false
+      return Response.json({ alive: true })
+    },
+  })
+  const storage = memorySessionStorage()
+  const save = vi.spyOn(storage, 'save')
+  await chat.getState().attach(storage)
+  await chat.getState().adoptSession(sessionOf(INGRID))
+  await eventually(() => expect(chat.getState().company).toBe('solbakken'))
+  expect(new Set(chat.getState().conversations.map(row => row.company_slug))).toContain('solbakken')
+  // For the account and for its company. Each save restarts the linked folder.
+  await eventually(() => expect(save).toHaveBeenCalledTimes(2))
+  chat.getState().close()
 })
 
 test.each([

@@ -239,10 +239,12 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
       switch (answer.kind) {
         case 'repaired':
           await keepRepaired(session, { cookie: answer.cookie, handoff: answer.handoff })
-          if (isCurrent()) await lists.actions.refreshConversations()
+          if (isCurrent()) await askAfresh()
           break
         case 'alive':
-          if (isCurrent()) await lists.actions.refreshConversations()
+          // Those who follow the session ask again when it is another object.
+          if (isCurrent()) set({ session: { ...get().session! } })
+          if (isCurrent()) await askAfresh()
           break
         case 'revoked':
           await end(session, { keepOutbox: false })
@@ -257,6 +259,13 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
     } finally {
       own.isRunning = false
     }
+  }
+
+  /** What was refused while the login had run out. Without companies the list would lack their conversations. */
+  async function askAfresh(): Promise<void> {
+    const isCurrent = sameAccount(get)
+    await lists.actions.refreshCompanies()
+    if (isCurrent()) await lists.actions.refreshConversations()
   }
 
   /** The server has ended the login. The person must know, or they go on writing as whoever opens next. */

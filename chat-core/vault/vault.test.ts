@@ -238,6 +238,15 @@ test('whoever is not staff, or cannot be asked, has no vault', async () => {
   expect(vault().epoch).toBe(epoch)
   for (const run of clock.timers) run()
   await eventually(() => expect(vault().supported).toBe(true))
+
+  // A login that has run out hides a shown secret at once, also when it is renewed in the next moment.
+  await vault().open('kortterminal')
+  await vault().reveal()
+  expect(vault().revealed).not.toBeNull()
+  office.workspace.faults.add({ path: '/api/auth/session', status: 401, times: 1 })
+  vault().probe()
+  await eventually(() => expect(vault().revealed).toBeNull())
+  expect([vault().supported, vault().active?.secret.secret_id, vault().epoch]).toEqual([true, 'kortterminal', epoch])
 })
 
 test.each([

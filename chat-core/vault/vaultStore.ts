@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { whenToAskAgain, type ApiClient } from '../api/client.ts'
+import { whenToAskAgain, ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import {
   getVaultSecret, isStaffSession, listVaultSecrets, loadVaultAudit, revealVaultSecret,
   setVaultSecretStatus, shareVaultSecret, unshareVaultSecret, updateVaultSecret, type VaultAuditEvent, type VaultDetail,
@@ -207,6 +207,11 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
             supported = await isStaffSession(chat.getState().client)
           } catch (error) {
             again = whenToAskAgain(error)
+            // A login that has run out is mostly renewed in the next moment, and the vault stays. No secret is seen meanwhile.
+            if (error instanceof ZeltoHttpError && error.status === 401) {
+              if (isWanted()) get().hide()
+              return again
+            }
           }
           if (!isWanted()) return 'never'
           // When nobody could answer, what somebody is writing there must not go.
