@@ -3,6 +3,7 @@ import { memorySessionStorage } from '../api/accounts.ts'
 import type { Conversation } from '../api/types.ts'
 import { getConversation, patchConversation } from '../api/teamChat.ts'
 import { systemClock } from '../clock.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
@@ -33,6 +34,17 @@ test('a company that fails keeps its rows, one that is closed to me loses them',
   refused = { company: 'solbakken', status: 403 }
   await ingrid.getState().refreshConversations()
   expect(refs(ingrid)).toEqual(all.filter(ref => companyOf(ref) !== 'solbakken'))
+})
+
+test('whoever is let in nowhere for a while is not told that they are out of their conversations', async () => {
+  const notices = createNoticeStore()
+  const ingrid = await office.signIn(INGRID, { notices })
+  const all = refs(ingrid)
+  const ref = directWith(ingrid, JONAS)
+  await ingrid.getState().openConversation(ref)
+  office.workspace.faults.add({ path: '/api/', status: 403, body: {} })
+  await ingrid.getState().refreshConversations()
+  expect([refs(ingrid), ingrid.getState().activeId, notices.getState().notices]).toEqual([all, ref, []])
 })
 
 test('at first the company of the newest conversation is open, unless the person chooses one meanwhile', async () => {

@@ -100,6 +100,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const slugs = [...companies.map(company => company.slug).filter(Boolean), DIRECT]
     /** The companies whose answer is complete, so that a row which is missing there is gone. */
     const answered = new Set<string>()
+    const forbidden: string[] = []
     let hasFailed = false
     let isOffline = false
     let isRefused = false
@@ -116,12 +117,14 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       } catch (error) {
         hasFailed = true
         const status = error instanceof ZeltoHttpError ? error.status : null
-        if (status === 403) answered.add(slug)
+        if (status === 403) forbidden.push(slug)
         if (status === 401) isRefused = true
         if (status === 0) isOffline = true
         return []
       }
     }, { key: slug => slug })
+    // Whoever is let in nowhere has been put out of nothing: a gateway refuses like that.
+    if (answered.size > 0) for (const slug of forbidden) answered.add(slug)
     if (isRefused || !isSameAccount() || get().conversationRevision !== conversationRevision) return
     isIncomplete = hasFailed
 
