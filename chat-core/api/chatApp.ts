@@ -1,5 +1,5 @@
 import { withoutNulls } from '../values.ts'
-import type { ApiClient } from './client.ts'
+import { refusePage, type ApiClient } from './client.ts'
 import type { Conversation } from './types.ts'
 
 /** `unchanged`: the server still has what belongs to the entity tag. */
@@ -14,6 +14,7 @@ export async function getManifest(
     raw: true,
   })
   if (response.status === 304) return 'unchanged'
+  refusePage(response)
   return { manifest: withoutNulls(await response.json()), etag: response.headers.get('etag') ?? '' }
 }
 

@@ -1,5 +1,5 @@
 /** What is in a document: to be shown, or saved to disk. */
-import { ZeltoHttpError } from '../api/client.ts'
+import { refusePage, ZeltoHttpError } from '../api/client.ts'
 import { getFileContent } from '../api/drive.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -8,12 +8,19 @@ import type { SaveDocument } from '../documents/saving.ts'
 
 type VersionOption = { versionId?: string | null }
 
-const load = (chat: ChatStore, fileId: string, { versionId, ...options }: LoadOptions & VersionOption) =>
-  loadDocumentBlob(
-    chat,
-    client => getFileContent(client, fileId, { versionId, download: options.download, signal: options.signal }),
-    options,
-  )
+function load(
+  chat: ChatStore,
+  fileId: string,
+  { name, versionId, ...options }: LoadOptions & VersionOption & { name?: string },
+): Promise<LoadedDocument> {
+  const { download, signal } = options
+  return loadDocumentBlob(chat, async client => {
+    const response = await getFileContent(client, fileId, { versionId, download, signal })
+    // It would be saved under the document's name.
+    if (name && !/\.html?$/i.test(name)) refusePage(response)
+    return response
+  }, options)
+}
 
 /** Rejects with a text for the person. */
 export async function loadDriveDocument(
@@ -41,7 +48,7 @@ export async function downloadDriveFile(
   name: string,
   { versionId }: VersionOption = {},
 ): Promise<void> {
-  const { url, release } = await load(chat, fileId, { versionId, download: true })
+  const { url, release } = await load(chat, fileId, { name, versionId, download: true })
   try {
     await saveDocument(url, name)
   } finally {

@@ -141,7 +141,8 @@ test('without a network a file waits, and a lost answer makes no second one', as
     if (isAway) throw new TypeError('fetch failed')
     if (!path.endsWith('/files')) return send()
     tries += 1
-    if (tries === 1) return new Response('', { status: 503 })
+    // A gateway's login page has stored nothing.
+    if (tries === 1) return new Response('<h1>Logg inn</h1>', { headers: { 'content-type': 'text/html' } })
     const answer = await send()
     if (tries === 2) throw new TypeError('connection reset')
     return answer
