@@ -96,7 +96,7 @@ type World = {
 /** The features beside the chat store. Each follows it and starts anew when another account opens. */
 export function createCompanions(chat: ChatStore, world: World) {
   const { cache, drawPage, lendFile, hasArrived, secure, messageActions, notices } = world
-  const assistant = createAssistantStore(chat, { cache })
+  const assistant = createAssistantStore(chat, { cache, notices })
   const assistantNavigation = createAssistantNavigation()
   const profile = createProfile()
   const mediaPrefs = createMediaPrefsStore()

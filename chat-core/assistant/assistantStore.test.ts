@@ -4,6 +4,7 @@ import { memorySessionStorage } from '../api/accounts.ts'
 import { getAssistantConversation, listAssistantConversations, type AssistantMessage } from '../api/assistant.ts'
 import { createChatStore, type ChatStore } from '../chat/chatStore.ts'
 import { createWire, INGRID, sessionOf, signIn } from '../chat/testing/client.ts'
+import { createNoticeStore, type NoticeStore } from '../notices/notices.ts'
 import { createAssistantStore } from './assistantStore.ts'
 import { proposedQuestions } from './messages.ts'
 import type { AssistantStore } from './state.ts'
@@ -14,11 +15,13 @@ let workspace: Workspace
 let wire: ReturnType<typeof createWire>
 let chat: ChatStore
 let nuvra: AssistantStore
+let notices: NoticeStore
 beforeEach(async () => {
   workspace = createWorkspace()
   wire = createWire(workspace, INGRID)
   chat = await signIn(workspace, INGRID, { fetch: wire.fetch })
-  nuvra = createAssistantStore(chat)
+  notices = createNoticeStore()
+  nuvra = createAssistantStore(chat, { notices })
   await chat.getState().selectCompany('solbakken')
 })
 afterEach(() => {
@@ -27,6 +30,7 @@ afterEach(() => {
 })
 
 const state = () => nuvra.getState()
+const told = () => notices.getState().notices.map(({ text }) => text)
 const messages = () => state().active?.messages ?? []
 const texts = () => messages().map(message => message.text)
 const last = () => messages().at(-1)!
@@ -125,6 +129,16 @@ test('a change is made once, and its result reaches its own message, whatever wa
   const [, answer] = (await stored(id)) as [AssistantMessage, AssistantMessage]
   expect(answer).toMatchObject({ applied: true })
   expect(answer.error).toBeUndefined()
+
+  notices.getState().clear()
+  workspace.faults.clear()
+  workspace.faults.add({ path: '/assistant/apply', delay: 30, status: 500, times: 1, body: { error: 'Ikke nå.' } })
+  await state().send('Følg opp en ordre')
+  const failing = state().applyProposal(last().id)
+  state().startNew()
+  await failing
+  expect(told()).toEqual([expect.stringMatching(/^Nuvra, «.+»: Ikke nå\.$/)])
+  await state().open(id)
 
   // The next answer knows it.
   await state().send('Følg opp en ordre')

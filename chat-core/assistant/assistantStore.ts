@@ -5,6 +5,7 @@ import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import { SingleFlight } from '../flights.ts'
+import { createNoticeStore, type NoticeStore } from '../notices/notices.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import { newUuid } from '../uuid.ts'
 import { keepSame } from '../values.ts'
@@ -19,10 +20,12 @@ const nowhere = { chatCacheFor: () => null }
 const listFailed = 'kunne ikke hente samtalene med Nuvra'
 const openFailed = 'Kunne ikke åpne samtalen. Prøv igjen.'
 
+type World = { cache?: Pick<ChatCache, 'chatCacheFor'>; clock?: Clock; notices?: NoticeStore }
+
 /** Conversations with Nuvra. They belong to the company that the person works in. */
 export function createAssistantStore(
   chat: ChatStore,
-  { cache = nowhere, clock = systemClock }: { cache?: Pick<ChatCache, 'chatCacheFor'>; clock?: Clock } = {},
+  { cache = nowhere, clock = systemClock, notices = createNoticeStore(clock) }: World = {},
 ): AssistantStore {
   let desk: Desk
   const store = createStore<AssistantState>()((set, _get, api) => {
@@ -41,7 +44,7 @@ export function createAssistantStore(
       joinCall: desk.joinCall,
       ...createConversations(api, desk, clock),
       ...createAsking(api, desk, clock),
-      ...createPressing(desk),
+      ...createPressing(desk, { notices }),
     }
   })
   onCompanyChange(chat, () => desk.settle())

@@ -17,6 +17,27 @@ export function operationOutcomeOf(answer: OperationAnswer, action: 'run' | 'rej
   return { state: 'done', status, ok: ok === true, text: readableText(result ?? note) }
 }
 
+/** Whether it didn't do what the person wanted. */
+export const hasFailed = (outcome: OperationOutcome) => !(outcome.state === 'rejected' || (outcome.state === 'done' && outcome.ok))
+
+export function outcomeText(outcome: OperationOutcome): string {
+  switch (outcome.state) {
+    case 'rejected':
+      return 'Avvist. Ingenting ble endret.'
+    case 'expired':
+      return 'Forslaget er utløpt eller allerede brukt. Be Nuvra om det på nytt.'
+    case 'error':
+      return `Kunne ikke kjøre operasjonen: ${outcome.text}`
+    case 'done': {
+      const { ok, status } = outcome
+      if (ok) return `Utført (${status}).`
+      return status === 401 || status === 403
+        ? `Du har ikke tilgang til dette (${status}) — samme svar som i nettsiden.`
+        : `Zelto svarte ${status}.`
+    }
+  }
+}
+
 /** Reads a stored outcome. One that can't be read still means that the operation was pressed. */
 export function readOutcome(value: unknown): OperationOutcome | null {
   if (value === undefined) return null

@@ -1,15 +1,24 @@
 import { applyAssistantProposal, pressAssistantOperation } from '../api/assistant.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import { isRecord } from '../values.ts'
-import type { Desk } from './desk.ts'
-import { operationOutcomeOf } from './operations.ts'
+import type { Desk, Thread } from './desk.ts'
+import { hasFailed, operationOutcomeOf, outcomeText, type OperationOutcome } from './operations.ts'
 import type { AssistantState } from './state.ts'
 
 type Pressing = Pick<AssistantState, 'applyProposal' | 'dismissProposal' | 'pressOperation'>
 
+/** Where an answer says what became of what it proposed. */
+export const answerPlace = (messageId: string) => `nuvra ${messageId}`
+
 /** What answers propose and people decide. The result reaches its own message, whatever has been opened meanwhile. */
-export function createPressing(desk: Desk): Pressing {
+export function createPressing(desk: Desk, { notices }: { notices: NoticeStore }): Pressing {
+  function tellFailure({ conversation, place }: Thread, messageId: string, text: string): void {
+    if (place.account !== desk.here.account) return
+    const about = `Nuvra, «${conversation.title || 'ny samtale'}»`
+    notices.getState().tell({ place: answerPlace(messageId), about, text, tone: 'error' })
+  }
   const find = (id: string) => desk.open?.conversation.messages.find(message => message.id === id)
   return {
     async applyProposal(messageId) {
@@ -25,6 +34,7 @@ export function createPressing(desk: Desk): Pressing {
         )
         desk.changeMessage(thread, messageId, now => ({ ...now, ...result }))
         desk.change(thread, { applyingId: null })
+        if (result.error) tellFailure(thread, messageId, result.error)
         await desk.save(thread)
       })
     },
@@ -52,7 +62,7 @@ export function createPressing(desk: Desk): Pressing {
       await desk.work(thread, async () => {
         const outcome = await pressAssistantOperation(client, company, operationId, action).then(
           answer => operationOutcomeOf(answer, action),
-          error => error instanceof ZeltoHttpError && error.status === 404
+          (error): OperationOutcome => error instanceof ZeltoHttpError && error.status === 404
             ? { state: 'expired' }
             : { state: 'error', text: failureText(error, 'Kunne ikke kjøre operasjonen') },
         )
@@ -61,6 +71,7 @@ export function createPressing(desk: Desk): Pressing {
           operationOutcomes: { ...now.operationOutcomes, [operationId]: outcome },
         }))
         desk.change(thread, { pressingOperation: null })
+        if (hasFailed(outcome)) tellFailure(thread, messageId, outcomeText(outcome))
         await desk.save(thread)
       })
     },

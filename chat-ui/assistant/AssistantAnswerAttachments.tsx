@@ -4,9 +4,11 @@ import { hasProposal, partsOf, readPart, type RawPart } from '../../chat-core/as
 import { sanitizeDiff } from '../../chat-core/assistant/content.ts'
 import { artifactDocumentLink, isForeignUrl, resolveAnswerUrl } from '../../chat-core/assistant/links.ts'
 import { readOutcome } from '../../chat-core/assistant/operations.ts'
+import { answerPlace } from '../../chat-core/assistant/pressing.ts'
 import { ExpandButton } from '../cards/pieces.tsx'
 import { Column } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { AnswerBlockCard } from './AnswerBlockCard.tsx'
 import { AnswerChartCard } from './AnswerChartCard.tsx'
 import { AnswerLinkCard } from './AnswerCard.tsx'
@@ -31,6 +33,7 @@ export function AssistantAnswerAttachments({ message, applying, pressing }: {
     [artifacts, blocks, charts, images, operations, research, screens],
   )
   const changes = useMemo(() => sanitizeDiff(diff), [diff])
+  useToldHere(answerPlace(message.id))
   const [isExpanded, setIsExpanded] = useState(false)
   const { applyProposal, dismissProposal } = assistant.getState()
   return (

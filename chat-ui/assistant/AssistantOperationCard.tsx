@@ -1,6 +1,6 @@
 import { useMemo, useRef, useState } from 'react'
 import { readableText, type OperationProposal } from '../../chat-core/assistant/content.ts'
-import type { OperationOutcome } from '../../chat-core/assistant/operations.ts'
+import { hasFailed, outcomeText, type OperationOutcome } from '../../chat-core/assistant/operations.ts'
 import { CardButton } from '../cards/controls.tsx'
 import { CardEyebrow } from '../cards/pieces.tsx'
 import { toneInk } from '../cards/tones.ts'
@@ -20,7 +20,6 @@ export function AssistantOperationCard({ operation, outcome, isPressing, isBlock
   const box = useRef<HTMLElement>(null)
   useFocusKept(box)
   const text = useMemo(() => readableText(body), [body])
-  const line = outcome && outcomeLine(outcome)
   return (
     <section ref={box} className={styles.frame} aria-label={operation.operation} tabIndex={-1}>
       <CardEyebrow text={outcome ? 'Operasjon' : 'Nuvra vil kjøre en operasjon'} />
@@ -28,7 +27,9 @@ export function AssistantOperationCard({ operation, outcome, isPressing, isBlock
       {reason && <p>{reason}</p>}
       {text && <LongCode text={text} />}
       {cli && <div className={classes(styles.call, styles.muted)}>{cli}</div>}
-      <div className={styles.outcome} style={{ color: line?.color }}><LiveText text={line?.text ?? ''} /></div>
+      <div className={styles.outcome} style={{ color: outcome ? inkOf(outcome) : undefined }}>
+        <LiveText text={outcome ? outcomeText(outcome) : ''} />
+      </div>
       {outcome?.state === 'done' && outcome.text && <pre className={styles.code}>{outcome.text.slice(0, mostCode)}</pre>}
       {!outcome && (
         <>
@@ -66,21 +67,5 @@ function LongCode({ text }: { text: string }) {
   )
 }
 
-function outcomeLine(outcome: OperationOutcome): { text: string; color?: string } {
-  const bad = toneInk('bad')
-  switch (outcome.state) {
-    case 'rejected':
-      return { text: 'Avvist. Ingenting ble endret.', color: 'var(--mut)' }
-    case 'expired':
-      return { text: 'Forslaget er utløpt eller allerede brukt. Be Nuvra om det på nytt.', color: bad }
-    case 'error':
-      return { text: `Kunne ikke kjøre operasjonen: ${outcome.text}`, color: bad }
-    case 'done': {
-      const { ok, status } = outcome
-      if (ok) return { text: `Utført (${status}).`, color: toneInk('ok') }
-      return status === 401 || status === 403
-        ? { text: `Du har ikke tilgang til dette (${status}) — samme svar som i nettsiden.`, color: bad }
-        : { text: `Zelto svarte ${status}.`, color: bad }
-    }
-  }
-}
+const inkOf = (outcome: OperationOutcome) =>
+  hasFailed(outcome) ? toneInk('bad') : outcome.state === 'rejected' ? 'var(--mut)' : toneInk('ok')
