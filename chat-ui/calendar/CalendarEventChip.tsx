@@ -20,7 +20,7 @@ export function CalendarEventChip({ event, me, onPress, compact, hours, style }:
   const look = isCancelled(event) ? styles.cancelled : awaitsMyAnswer(event, me) ? styles.awaiting : null
   return (
     <Pressable
-      className={classes(styles.chip, compact && styles.compact, look)}
+      className={classes(styles.chip, compact && styles.compact, hours && styles.early, look)}
       style={style}
       aria-label={`${title}, ${time}`}
       title={compact ? `${title}, ${time}` : undefined}
