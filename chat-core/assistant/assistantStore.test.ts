@@ -156,7 +156,7 @@ test('an operation runs once, with the rights of whoever presses', async () => {
   }
   expect(await press(nuvra, 'reject')).toEqual({ state: 'rejected' })
   workspace.faults.add({ path: '/run', cut: true, times: 1 })
-  expect(await press(nuvra)).toEqual({ state: 'error', text: 'Forbindelsen ble brutt' })
+  expect(await press(nuvra)).toEqual({ state: 'error', text: expect.stringContaining('kan være gjort likevel') })
   const message = last()
   await state().pressOperation(message.id, (message.operations![0] as { id: string }).id, 'run')
   const reminders = () => workspace.core.db.all('SELECT 1 FROM messages WHERE body LIKE ?', 'Husk å purre%')

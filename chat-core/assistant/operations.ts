@@ -9,11 +9,14 @@ export type OperationOutcome =
   | { state: 'error'; text: string }
   | { state: 'done'; status: number; ok: boolean; text: string }
 
+/** For a press whose outcome nobody knows. */
+export const maybeDone = (what: string) => `${what} kan være gjort likevel, så sjekk det før du prøver igjen.`
+
 export function operationOutcomeOf(answer: OperationAnswer, action: 'run' | 'reject'): OperationOutcome {
   if (action === 'reject') return { state: 'rejected' }
   const { note, ok, result, status } = answer
-  // A login page or half a server says 200 to anything.
-  if (typeof status !== 'number') return { state: 'error', text: 'Kunne ikke kjøre operasjonen' }
+  // Half a server says 200 to anything.
+  if (typeof status !== 'number') return { state: 'error', text: `Svaret var tomt. ${maybeDone('Operasjonen')}` }
   return { state: 'done', status, ok: ok === true, text: readableText(result ?? note) }
 }
 

@@ -1,10 +1,10 @@
 import { applyAssistantProposal, pressAssistantOperation } from '../api/assistant.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { isRecord } from '../values.ts'
 import type { Desk, Thread } from './desk.ts'
-import { hasFailed, operationOutcomeOf, outcomeText, type OperationOutcome } from './operations.ts'
+import { hasFailed, maybeDone, operationOutcomeOf, outcomeText, type OperationOutcome } from './operations.ts'
 import type { AssistantState } from './state.ts'
 
 type Pressing = Pick<AssistantState, 'applyProposal' | 'dismissProposal' | 'pressOperation'>
@@ -30,7 +30,7 @@ export function createPressing(desk: Desk, { notices }: { notices: NoticeStore }
       await desk.work(thread, async () => {
         const result = await applyAssistantProposal(client, company, message.proposal).then(
           () => ({ applied: true, error: undefined, changeFailed: undefined }),
-          error => ({ error: failureText(error, 'Kunne ikke utføre endringen', maybeChanged), changeFailed: true }),
+          error => ({ error: failureText(error, 'Kunne ikke utføre endringen', lost.apply), changeFailed: true }),
         )
         desk.changeMessage(thread, messageId, now => ({ ...now, ...result }))
         desk.change(thread, { applyingId: null })
@@ -64,7 +64,7 @@ export function createPressing(desk: Desk, { notices }: { notices: NoticeStore }
           answer => operationOutcomeOf(answer, action),
           (error): OperationOutcome => error instanceof ZeltoHttpError && error.status === 404
             ? { state: 'expired' }
-            : { state: 'error', text: failureText(error, 'Kunne ikke kjøre operasjonen') },
+            : { state: 'error', text: failureText(error, 'Kunne ikke kjøre operasjonen', lost[action]) },
         )
         desk.changeMessage(thread, messageId, now => ({
           ...now,
@@ -78,10 +78,15 @@ export function createPressing(desk: Desk, { notices }: { notices: NoticeStore }
   }
 }
 
-const maybeChanged = 'Forbindelsen ble brutt. Endringen kan være gjort likevel, så sjekk det før du prøver igjen.'
+const broken = 'Forbindelsen ble brutt'
+const lost = {
+  apply: `${broken}. ${maybeDone('Endringen')}`,
+  run: `${broken}. ${maybeDone('Operasjonen')}`,
+  reject: broken,
+}
 
-function failureText(error: unknown, otherwise: string, unanswered = 'Forbindelsen ble brutt'): string {
-  // Without an answer there are only the engine's words, which aren't Norwegian.
+function failureText(error: unknown, otherwise: string, unanswered: string): string {
+  // Without an answer there are only our own words, which know nothing of what was pressed.
   if (error instanceof ZeltoHttpError && error.status === 0) return unanswered
-  return errorText(error, otherwise)
+  return errorText(error, isUnanswered(error) ? unanswered : otherwise)
 }

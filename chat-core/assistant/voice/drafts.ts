@@ -1,4 +1,5 @@
-import { confirmVoiceDraft } from '../../api/voice.ts'
+import { isUnanswered } from '../../api/client.ts'
+import { confirmVoiceDraft, type VoiceDraft } from '../../api/voice.ts'
 import type { ChatStore } from '../../chat/state.ts'
 import type { NoticeStore } from '../../notices/notices.ts'
 import type { Call, VoiceState, VoiceStore } from './state.ts'
@@ -15,6 +16,8 @@ export function createDrafts(
   lastCall: () => Call | null,
 ): Pick<VoiceState, 'confirm' | 'discard'> & { forget(): void } {
   let underWay: object | null = null
+  /** Was sent without an answer: nobody knows whether it has arrived. */
+  let unanswered: VoiceDraft | null = null
   return {
     async confirm() {
       const { draft, sending } = get()
@@ -28,10 +31,17 @@ export function createDrafts(
         underWay = null
         set({ sending: false })
       }
+      const isStale = (failure?.error as { status?: unknown } | undefined)?.status === 409
+      // A message that has arrived is no draft any more.
+      const mayBeSent = failure && (isUnanswered(failure.error) || (isStale && unanswered === draft))
+      if (mayBeSent) {
+        unanswered = draft
+        void chat.getState().refreshConversations()
+      }
       const tell = (text: string) => notices.getState().show({ key: 'voice', text, tone: 'error', retrying: false })
       if (lastCall() !== call) {
         // Nothing of the call is on the screen any more, and the person takes it for sent.
-        if (failure) tell(voiceTexts.notSentTo(draft.recipient))
+        if (failure) tell((mayBeSent ? voiceTexts.maybeSentTo : voiceTexts.notSentTo)(draft.recipient))
         return
       }
       // A newer version may have come meanwhile.
@@ -41,8 +51,7 @@ export function createDrafts(
         void chat.getState().refreshConversations()
         return
       }
-      const isStale = (failure.error as { status?: unknown }).status === 409
-      const error = isStale ? voiceTexts.stale : voiceTexts.notSent
+      const error = mayBeSent ? voiceTexts.maybeSentTo(draft.recipient) : isStale ? voiceTexts.stale : voiceTexts.notSent
       set({ draft: newer ?? (isStale ? null : draft), error })
       // Whoever has closed the panel takes it for sent.
       if (!get().open || get().minimized) tell(error)

@@ -130,13 +130,13 @@ test('a draft goes out once, and only after it was seen', async () => {
   expect([state().draft !== null, sent()]).toEqual([true, 0])
   office.workspace.faults.add({ path: '/voice/confirm', cut: true, times: 1 })
   await say('Ja, send den')
-  await eventually(() => expect(state().error).toMatch(/ble ikke sendt/))
+  await eventually(() => expect(state().error).toMatch(/kan være sendt likevel/))
   await state().confirm()
   expect([state().draft, state().sent?.recipient, sent()]).toEqual([null, 'Jonas Berg', 1])
 
   // Whoever hangs up while it is on its way reads what became of it.
   await say('Svar Jonas at jeg tar det i morgen')
-  office.workspace.faults.add({ path: '/voice/confirm', status: 500, delay: 30, times: 1 })
+  office.workspace.faults.add({ path: '/voice/confirm', status: 400, delay: 30, times: 1 })
   const sending = state().confirm()
   state().stop()
   await sending
@@ -147,12 +147,21 @@ test('a draft goes out once, and only after it was seen', async () => {
   // So does whoever has turned to something else.
   await call()
   await say('Svar Jonas at jeg tar det i morgen')
-  office.workspace.faults.add({ path: '/voice/confirm', status: 500, delay: 30, times: 1 })
+  office.workspace.faults.add({ path: '/voice/confirm', status: 400, delay: 30, times: 1 })
   const late = state().confirm()
   state().reset()
   await late
   expect(notices.getState().notices.map(({ text }) => text)).toEqual(['Meldingen til Jonas Berg ble ikke sendt.'])
   expect([state().sending, state().error, sent()]).toEqual([false, null, 2])
+
+  // A server that knows the message as sent refuses its draft.
+  await call()
+  await say('Svar Jonas at jeg tar det i morgen')
+  office.workspace.faults.add({ path: '/voice/confirm', cut: true, times: 1 })
+  await state().confirm()
+  office.workspace.faults.add({ path: '/voice/confirm', status: 409, times: 1 })
+  await state().confirm()
+  expect([state().draft, state().error, sent()]).toEqual([null, expect.stringMatching(/kan være sendt likevel/), 3])
 })
 
 test('words from before the draft are no yes to it', async () => {

@@ -64,4 +64,6 @@ export const voiceTexts = {
   stale: 'Utkastet er ikke gyldig lenger. Be Nuvra skrive det på nytt.',
   notSent: 'Meldingen ble ikke sendt. Prøv igjen, eller skriv den selv.',
   notSentTo: (recipient: string) => `Meldingen til ${recipient} ble ikke sendt.`,
+  maybeSentTo: (recipient: string) =>
+    `Fikk ikke svar. Meldingen til ${recipient} kan være sendt likevel, så se i samtalen før du prøver igjen.`,
 } as const
