@@ -36,8 +36,10 @@ export function AssistantConversationView({ composer }: { composer: ReactNode })
     >
       <Header />
       <Messages screen={screen} />
-      <ErrorLine inset text={error} onRetry={history === 'failed' ? () => void openAgain() : undefined} />
-      <footer className={styles.foot}>{composer}</footer>
+      <footer className={styles.foot}>
+        <ErrorLine text={error} onRetry={history === 'failed' ? () => void openAgain() : undefined} />
+        {composer}
+      </footer>
     </Over>
   )
 }
@@ -119,11 +121,14 @@ function createRows() {
   let last: Row[] = []
   return (messages: readonly AssistantMessage[], thread: Thread): Row[] => {
     const { applyingId, isReadOnly, pressingOperation, streaming } = thread
+    const keys = new Set<string>()
     last = messages.map((message, index) => {
       const isLast = index === messages.length - 1
+      // What was asked on another device may come in between. Stored messages may have any id, also the same.
+      const key = keys.has(message.id) ? `${message.id} ${index}` : String(message.id)
+      keys.add(key)
       const row: Row = {
-        // Messages come at the end alone, and stored ones may have any id.
-        key: String(index),
+        key,
         message,
         isStreaming: isLast && streaming,
         canRetry: isLast && !streaming && !isReadOnly && Boolean(message.error) && !message.changeFailed,
