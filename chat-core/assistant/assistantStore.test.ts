@@ -57,6 +57,8 @@ test('a question is answered while somebody reads, kept on the server, and gone 
   const asked = state().send('  brød  ')
   await expect.poll(texts).toEqual(['brød', 'Om brød: '])
   expect(state().streaming).toBe(true)
+  // Whoever closes the app now has lost nothing of their own.
+  await expect.poll(() => stored(state().active!.id).catch(() => [])).toMatchObject([{ text: 'brød' }])
   goOn()
   await asked
   expect(texts()).toEqual(['brød', 'Om brød: ja.'])
@@ -75,6 +77,38 @@ test('a question is answered while somebody reads, kept on the server, and gone 
   await state().renew()
   await state().send('kaker')
   expect(await stored(state().active!.id)).toHaveLength(6)
+})
+
+test('what is asked, pressed and deleted on another device meanwhile counts', async () => {
+  await state().send('Minn om en ubetalt faktura')
+  const { id } = state().active!
+  const { id: answer, operations } = last()
+  const [{ id: operation }] = operations as [{ id: string }]
+
+  const other = await signIn(workspace, INGRID)
+  const phone = createAssistantStore(other).getState
+  await other.getState().selectCompany('solbakken')
+  await phone().open(id)
+  await phone().pressOperation(answer, operation, 'run')
+  await phone().send('boller')
+
+  await state().pressOperation(answer, operation, 'run')
+  expect(messages()[1]!.operationOutcomes?.[operation]).toMatchObject({ state: 'done' })
+  await state().send('kaker')
+  expect(texts().filter((_, index) => index % 2 === 0)).toEqual(['Minn om en ubetalt faktura', 'boller', 'kaker'])
+  expect((await stored(id)).map(({ text }) => text)).toEqual(texts())
+
+  const goOn = holdAnswers()
+  const asked = state().send('brød')
+  await expect.poll(() => stored(id)).toHaveLength(7)
+  await phone().remove(id)
+  goOn()
+  await asked
+  expect(state().error).toContain('slettet på en annen enhet')
+  expect(last().text).toBe('Om brød: ja.')
+  await state().refresh()
+  expect(state().conversations.some(row => row.id === id)).toBe(false)
+  other.getState().close()
 })
 
 test('an answer that is stopped, or left for another conversation, is kept as far as it came', async () => {
@@ -173,7 +207,7 @@ test('an operation runs once, with the rights of whoever presses', async () => {
 })
 
 test('what could not be saved is shown again, and saved after the next one', async () => {
-  workspace.faults.add({ path: '/assistant/conversations/', method: 'PUT', status: 503, times: 1 })
+  workspace.faults.add({ path: '/assistant/conversations/', method: 'PUT', status: 503, times: 2 })
   await state().send('A')
   expect(state().error).toBe('Samtalen kunne ikke lagres. Historikken er fortsatt her.')
   const { id } = state().active!

@@ -1,0 +1,55 @@
+/** One conversation on several devices. A save replaces all of it, so what the others have added goes along. */
+import type { AssistantMessage } from '../api/assistant.ts'
+import { changedFields, keepRows } from '../values.ts'
+
+type Messages = readonly AssistantMessage[]
+
+/**
+ * What is written here, with what has come to the server meanwhile. `stored` is what the server had when this device last
+ * read or wrote it; `takenOut` was asked again here, and stays away.
+ */
+export function joinMessages(
+  here: Messages,
+  there: Messages,
+  { stored, takenOut }: { stored: Messages; takenOut: ReadonlySet<string> },
+): Messages {
+  // Other versions of the app may have left out ids. Then nobody can tell what is new.
+  if (![here, there].every(hasOwnIds)) return here
+  const [mine, theirs, before] = [here, there, stored].map(byId) as [ById, ById, ById]
+  const gone = new Set([...takenOut, ...askedAgain(here, there, { mine, before })])
+  const joined = there.filter(({ id }) => !gone.has(id)).map(message => {
+    const own = mine.get(message.id)
+    return own ? withChanges(message, before.get(message.id), own) : message
+  })
+  here.forEach((message, index) => {
+    if (theirs.has(message.id) || gone.has(message.id)) return
+    // An answer belongs below its question, also when more was asked there meanwhile.
+    const question = message.role === 'assistant' ? joined.findIndex(({ id }) => id === here[index - 1]?.id) : -1
+    joined.splice(question < 0 ? joined.length : question + 1, 0, message)
+  })
+  return keepRows(here, joined, 'id')
+}
+
+type ById = ReadonlyMap<string, AssistantMessage>
+
+const byId = (messages: Messages): ById => new Map(messages.map(message => [message.id, message]))
+const hasOwnIds = (messages: Messages) => byId(messages).size === messages.length
+
+/** Questions that had no answer, with their failures, which another device has taken out and asked again. */
+function askedAgain(here: Messages, there: Messages, { mine, before }: { mine: ById; before: ById }): string[] {
+  const isThere = new Set(there.map(({ id }) => id))
+  const texts = new Set(there.filter(({ id, role }) => role === 'user' && !mine.has(id)).map(({ text }) => text))
+  return here.flatMap((answer, index) => {
+    const question = here[index - 1]
+    const hasFailed = answer.error && !answer.changeFailed && before.has(answer.id) && !isThere.has(answer.id)
+    return hasFailed && question?.role === 'user' && texts.has(question.text) ? [question.id, answer.id] : []
+  })
+}
+
+/** The message as it is there, with what was changed here. */
+function withChanges(there: AssistantMessage, before: AssistantMessage | undefined, here: AssistantMessage): AssistantMessage {
+  const message = { ...there, ...changedFields<AssistantMessage>(before ?? {}, here) }
+  // An operation runs once, and whoever pressed it later was only told so.
+  const operationOutcomes = { ...message.operationOutcomes, ...there.operationOutcomes }
+  return there.operationOutcomes ? { ...message, operationOutcomes } : message
+}
