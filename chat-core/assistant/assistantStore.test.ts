@@ -3,8 +3,9 @@ import { createWorkspace, type Workspace } from '../../workspace-server/workspac
 import { memorySessionStorage } from '../api/accounts.ts'
 import { getAssistantConversation, listAssistantConversations, type AssistantMessage } from '../api/assistant.ts'
 import { createChatStore, type ChatStore } from '../chat/chatStore.ts'
-import { createWire, INGRID, sessionOf, signIn } from '../chat/testing/client.ts'
+import { createWire, INGRID, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createNoticeStore, type NoticeStore } from '../notices/notices.ts'
+import { createChatCache, halfWrittenKey } from '../storage/chatCache.ts'
 import { createAssistantStore } from './assistantStore.ts'
 import { proposedQuestions } from './messages.ts'
 import type { AssistantStore } from './state.ts'
@@ -220,6 +221,30 @@ test('what could not be saved is shown again, and saved after the next one', asy
   expect(state().conversations.map(row => row.title).slice(0, 2)).toEqual(['B', 'A'])
   await state().open(id)
   expect(texts()[0]).toBe('A')
+})
+
+test('a question that could not be saved stands in the field after a restart', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const start = () => createAssistantStore(chat, { cache })
+  const written = () => cache.chatCacheFor(chat.getState().session)!.get(halfWrittenKey('nuvra'))
+  nuvra = start()
+  await state().send('A')
+  const { id } = state().active!
+  workspace.faults.add({ path: '/assistant/conversations/', method: 'PUT', status: 503 })
+  await state().send('B')
+  state().setDraft('og så')
+  state().startNew()
+  await state().send('C')
+  await expect.poll(written).toEqual({ solbakken: { [id]: 'B\nog så', '': 'C' } })
+
+  nuvra = start()
+  await expect.poll(() => state().draft).toBe('C')
+  workspace.faults.clear()
+  await state().open(id)
+  expect([texts().length, state().draft]).toEqual([2, 'B\nog så'])
+  state().setDraft('')
+  await state().send('B')
+  await expect.poll(written).toEqual({ solbakken: { '': 'C' } })
 })
 
 test('what a colleague has shared can be read, and nothing of it is saved or asked', async () => {

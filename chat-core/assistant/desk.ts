@@ -82,7 +82,7 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     askForList: () => ++lists,
     halfWritten(account: string): KeptQuestions | null {
       const begun = [...places.values()].filter(place => place.account === account && place.company)
-        .map(({ company, drafts }) => [company, Object.fromEntries([...drafts].filter(([, text]) => text.trim()))] as const)
+        .map(place => [place.company, Object.fromEntries([...writtenIn(place)].filter(([, text]) => text.trim()))] as const)
       const waiting = [...earlier].filter(([key]) => accountOf(key) === account)
         .map(([key, drafts]) => [key.slice(account.length + 1), drafts] as const)
       const kept = [...begun, ...waiting].filter(([, drafts]) => Object.keys(drafts).length > 0)
@@ -244,8 +244,9 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
       if (thread === open) set({ error: saveFailed })
       return
     }
-    if (thread === open && get().error === saveFailed) set({ error: null })
     if (thread.unsaved === conversation) thread.unsaved = null
+    // Whoever keeps what is unsaved looks again.
+    set(({ error }) => ({ error: thread === open && error === saveFailed ? null : error }))
     if (threads.get(conversation.id) === thread) changes.set(conversation.id, { row: rowOf(conversation), list: lists })
     tidy(thread)
     // The server answers again: now for those that it hasn't got. Nobody waits for them.
@@ -303,6 +304,23 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
 
 /** As it stands in lists. */
 const rowOf = (conversation: AssistantConversation): AssistantConversation => ({ ...conversation, messages: [] })
+
+/** What a restart would lose: half-written questions, and asked ones that the server hasn't got. */
+function writtenIn({ drafts, threads }: Place): ReadonlyMap<string, string> {
+  const written = new Map(drafts)
+  for (const { conversation: { id, messages }, stored, unsaved } of threads.values()) {
+    if (!unsaved) continue
+    const isStored = new Set(stored?.map(message => message.id))
+    // What was said in a call has no answer with a start.
+    const asked = messages.filter(({ id: question }, index) => messages[index + 1]?.startedAt && !isStored.has(question))
+    const texts = [...asked.map(({ text }) => text), drafts.get(id)]
+    written.delete(id)
+    // Nobody finds a conversation again that was never saved.
+    const place = isStored.size > 0 ? id : ''
+    written.set(place, [written.get(place), ...texts].filter(Boolean).join('\n'))
+  }
+  return written
+}
 
 function joined({ stored, takenOut }: Thread, here: AssistantConversation, there: AssistantConversation | null) {
   if (!there) return here
