@@ -107,15 +107,22 @@ test('an agent is checked, paused and deleted, and one that is gone disappears f
   const { check, remove, setStatus } = agents.getState()
   await check(agent!)
   expect(agents.getState().info).toBe('Melet fant ingenting å melde.')
+  const loseAnswer = (method: string) => office.workspace.faults.add({ path: '/agents/', method, cut: true, times: 1 })
+  loseAnswer('POST')
+  expect(await check(agent!)).toBe(false)
+  expect(agents.getState().error).toContain('kan ha skrevet i tråden likevel')
+  loseAnswer('PATCH')
   const first = setStatus(agent!, 'paused')
   // Also not when the dialog is opened anew meanwhile.
   agents.getState().show('solbakken')
   expect(await remove(agent!)).toBe(false)
-  await first
+  expect(await first).toBe(true)
   expect(agents.getState().agents).toMatchObject([{ status: 'paused' }])
+  loseAnswer('DELETE')
+  expect(await remove(agent!)).toBe(true)
+  expect(agents.getState()).toMatchObject({ agents: [], info: 'Melet er slettet. Tråden står igjen.' })
 
-  // Somebody deletes it on another machine.
-  office.workspace.core.db.run('DELETE FROM agents')
+  // Somebody has deleted it on another machine.
   expect(await remove(agent!)).toBe(false)
   expect(agents.getState().error).toContain('Den kan være slettet')
   await eventually(() => expect(agents.getState().agents).toEqual([]))

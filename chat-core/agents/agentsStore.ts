@@ -148,18 +148,22 @@ export function createAgentsStore(chat: ChatStore): AgentsStore {
       }),
 
       check: agent => change(agent, async ({ client, company }) => {
-        const run = (await runAgent(client, company, agent.agent_id, { force: true }))?.run
+        const { run } = await runAgent(client, company, agent.agent_id, { force: true }).catch((failure: unknown) => {
+          throw isUnanswered(failure) ? new Error(maybeCheckedText(agent)) : failure
+        }) ?? {}
         if (!run) throw new Error()
         if (run.posted) return `${agent.name} skrev i tråden.`
         return run.error ? `${agent.name} feilet: ${run.error}` : `${agent.name} fant ingenting å melde.`
       }),
 
       setStatus: (agent, status) => change(agent, async ({ client, company }) => {
-        await updateAgent(client, company, agent.agent_id, { status })
+        const sent = updateAgent(client, company, agent.agent_id, { status })
+        await orFound(sent, async () => (await listAgents(client, company)).some(isSame(agent, status)))
       }),
 
       remove: agent => change(agent, async ({ client, company }) => {
-        await deleteAgent(client, company, agent.agent_id)
+        const sent = deleteAgent(client, company, agent.agent_id)
+        await orFound(sent, async () => !(await listAgents(client, company)).some(isSame(agent)))
         return `${agent.name} er slettet. Tråden står igjen.`
       }),
     }
@@ -171,6 +175,18 @@ export function createAgentsStore(chat: ChatStore): AgentsStore {
   })
   return store
 }
+
+/** When the answer got lost, the work counts if it is found done. */
+async function orFound(sent: Promise<unknown>, isDone: () => Promise<boolean>): Promise<void> {
+  try {
+    await sent
+  } catch (failure) {
+    if (!isUnanswered(failure) || !(await isDone().catch(() => false))) throw failure
+  }
+}
+
+const isSame = ({ agent_id: id }: AssistantAgent, status?: AssistantAgent['status']) => (agent: AssistantAgent) =>
+  agent.agent_id === id && (!status || agent.status === status)
 
 const agentId = ({ agent_id: id }: AssistantAgent) => id
 export const isMyAgent = ({ mine }: AssistantAgent) => mine !== false
@@ -189,6 +205,9 @@ export function agentErrorText(error: unknown): string {
 
 const listFailedText = 'Kunne ikke hente agentene.'
 const maybeCreatedText = 'Fikk ikke svar fra serveren. Agenten kan være laget likevel, så se i listen over agenter før du prøver igjen.'
+
+const maybeCheckedText = ({ name }: AssistantAgent) =>
+  `Fikk ikke svar fra serveren. ${name} kan ha skrevet i tråden likevel, så se der før du prøver igjen.`
 
 /** What the server says itself. Without an answer, or without agents, there is nothing to read. */
 function failureText(error: unknown, otherwise: string): string {

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import { putAssistantSettings, requestSuggestions, type AssistantSettings } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
@@ -58,7 +58,12 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
     })
     const save = (ref: ConversationRef, shown: Partial<NuvraSettings>, sent: AssistantSettings): Promise<void> =>
       choices.make(ref, settings => ({ ...settings, ...shown }), async client => {
-        const answer = settingsOf(await putAssistantSettings(client, ref, sent))
+        const put = () => putAssistantSettings(client, ref, sent)
+        // A lost answer must not leave her reading what the screen says she may not.
+        const answer = settingsOf(await put().catch((error: unknown) => {
+          if (!isUnanswered(error)) throw error
+          return put()
+        }))
         return () => answer
       }).catch((error: unknown) => {
         throw new Error('Kunne ikke endre innstillingen', { cause: error })

@@ -48,6 +48,7 @@ test('the assistant proposes answers only where it may read', async () => {
   await chat.getState().openConversation(ref)
   const seq = lastMessageNotMine(chat.getState().thread!.messages, INGRID)!.message_seq
   await expect(suggest(ref, seq)).rejects.toThrow('Nuvra har ikke lov til å lese samtalen.')
+  office.workspace.faults.add({ path: '/nuvra', cut: true, times: 1 })
   await setNuvraRead(ref, true)
   expect((await suggest(ref, seq)).suggestions).toHaveLength(3)
   // The message that was answered has gone, or hasn't come yet.
@@ -80,7 +81,7 @@ test('a choice that fails takes back itself alone', async () => {
   const now = () => [nuvra.getState().settings[ref], languages.getState().settings[ref]]
 
   for (const path of ['/nuvra', '/translation']) {
-    office.workspace.faults.add({ path, delay: 30, status: 500, times: 1 })
+    office.workspace.faults.add({ path, delay: 30, status: 400, times: 1 })
   }
   const saving = Promise.allSettled([
     setNuvraSuggest(ref, 'manual'),
