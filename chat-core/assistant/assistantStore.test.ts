@@ -91,12 +91,16 @@ test('what is asked, pressed and deleted on another device meanwhile counts', as
   await other.getState().selectCompany('solbakken')
   await phone().open(id)
   await phone().pressOperation(answer, operation, 'run')
-  await phone().send('boller')
+  await phone().send('Følg opp en ordre')
+  const { id: proposed } = phone().active!.messages.at(-1)!
 
   await state().pressOperation(answer, operation, 'run')
   expect(messages()[1]!.operationOutcomes?.[operation]).toMatchObject({ state: 'done' })
+  await phone().applyProposal(proposed)
+  await state().applyProposal(proposed)
+  expect([messages()[3]?.applied, wire.count('/run'), wire.count('/apply')]).toEqual([true, 0, 0])
   await state().send('kaker')
-  expect(texts().filter((_, index) => index % 2 === 0)).toEqual(['Minn om en ubetalt faktura', 'boller', 'kaker'])
+  expect(texts().filter((_, index) => index % 2 === 0)).toEqual(['Minn om en ubetalt faktura', 'Følg opp en ordre', 'kaker'])
   expect((await stored(id)).map(({ text }) => text)).toEqual(texts())
 
   const goOn = holdAnswers()

@@ -78,7 +78,7 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
     joinCall(next: NuvraCall) {
       call = next
     },
-    settle, stop, turnTo, threadOf, change, changeMessage, work, save, updated, setDraft,
+    settle, stop, turnTo, threadOf, change, changeMessage, work, readAgain, save, updated, setDraft,
     askForList: () => ++lists,
     halfWritten(account: string): KeptQuestions | null {
       const begun = [...places.values()].filter(place => place.account === account && place.company)

@@ -1,10 +1,10 @@
-import { applyAssistantProposal, pressAssistantOperation } from '../api/assistant.ts'
+import { applyAssistantProposal, pressAssistantOperation, type AssistantMessage } from '../api/assistant.ts'
 import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { isRecord } from '../values.ts'
 import type { Desk, Thread } from './desk.ts'
-import { hasFailed, maybeDone, operationOutcomeOf, outcomeText, type OperationOutcome } from './operations.ts'
+import { hasFailed, maybeDone, operationOutcomeOf, outcomeText, readOutcome, type OperationOutcome } from './operations.ts'
 import type { AssistantState } from './state.ts'
 
 type Pressing = Pick<AssistantState, 'applyProposal' | 'dismissProposal' | 'pressOperation'>
@@ -19,6 +19,9 @@ export function createPressing(desk: Desk, { notices }: { notices: NoticeStore }
     const about = `Nuvra, «${conversation.title || 'ny samtale'}»`
     notices.getState().tell({ place: answerPlace(messageId), about, text, tone: 'error' })
   }
+  /** The answer as the server has it: another device may have decided meanwhile, and nothing is done twice. */
+  const findStored = async (thread: Thread, id: string) =>
+    (await desk.readAgain(thread).catch(() => null))?.messages.find(message => message.id === id)
   const find = (id: string) => desk.open?.conversation.messages.find(message => message.id === id)
   return {
     async applyProposal(messageId) {
@@ -28,10 +31,13 @@ export function createPressing(desk: Desk, { notices }: { notices: NoticeStore }
       const { client, company } = thread.place
       desk.change(thread, { applyingId: messageId })
       await desk.work(thread, async () => {
-        const result = await applyAssistantProposal(client, company, message.proposal).then(
-          () => ({ applied: true, error: undefined, changeFailed: undefined }),
-          error => ({ error: failureText(error, 'Kunne ikke utføre endringen', lost.apply), changeFailed: true }),
-        )
+        const { applied, cancelled } = await findStored(thread, messageId) ?? {}
+        const result: Partial<AssistantMessage> = applied || cancelled
+          ? { applied, cancelled }
+          : await applyAssistantProposal(client, company, message.proposal).then(
+            () => ({ applied: true, error: undefined, changeFailed: undefined }),
+            error => ({ error: failureText(error, 'Kunne ikke utføre endringen', lost.apply), changeFailed: true }),
+          )
         desk.changeMessage(thread, messageId, now => ({ ...now, ...result }))
         desk.change(thread, { applyingId: null })
         if (result.error) tellFailure(thread, messageId, result.error)
@@ -60,7 +66,8 @@ export function createPressing(desk: Desk, { notices }: { notices: NoticeStore }
       const { client, company } = thread.place
       desk.change(thread, { pressingOperation: operationId })
       await desk.work(thread, async () => {
-        const outcome = await pressAssistantOperation(client, company, operationId, action).then(
+        const stored = await findStored(thread, messageId)
+        const outcome = readOutcome(stored?.operationOutcomes?.[operationId]) ?? await pressAssistantOperation(client, company, operationId, action).then(
           answer => operationOutcomeOf(answer, action),
           (error): OperationOutcome => error instanceof ZeltoHttpError && error.status === 404
             ? { state: 'expired' }
