@@ -53,6 +53,10 @@ export function createEvents(
   const refreshLists = debounce(core, LISTS_PAUSE_MS, () =>
     lists.actions.refreshConversations().then(() => lists.actions.refreshInbox()))
   const refreshInbox = debounce(core, LISTS_PAUSE_MS, () => lists.actions.refreshInbox())
+  const refreshOpenRow = debounce(core, LISTS_PAUSE_MS, async () => {
+    const { activeId } = get()
+    if (activeId) await lists.actions.refreshConversationRow(activeId)
+  })
   const refreshThread = debounce(core, THREAD_PAUSE_MS, () => messages.refreshThread())
 
   function startRealtime(): void {
@@ -87,7 +91,7 @@ export function createEvents(
 
   function stopRealtime(): void {
     disconnect()
-    for (const refresh of [refreshLists, refreshInbox, refreshThread]) refresh.cancel()
+    for (const refresh of [refreshLists, refreshInbox, refreshOpenRow, refreshThread]) refresh.cancel()
   }
 
   /** What the stream has told counts as known, so it is taken in, and the refreshes that it led to still come. */
@@ -136,9 +140,8 @@ export function createEvents(
       if (!isMessage(event.message)) return false
       messages.take(ref, [{ ...event.message, client_token: event.client_token ?? event.message.client_token }])
       // What I have sent from another device is no draft here any more.
-      const isDraftOver = event.message.sender_email === me && findRow(get().conversations, ref)?.draft
-      const refresh = isDraftOver ? refreshLists : refreshInbox
-      refresh.soon()
+      if (event.message.sender_email === me && findRow(get().conversations, ref)?.draft) refreshOpenRow.soon()
+      refreshInbox.soon()
       return true
     }
     const decrypt = (message: Wire<Message>) =>

@@ -269,7 +269,9 @@ test('an answer from one device leaves alone what another one writes, and what w
 })
 
 test('what was written on or sent from another device is no draft here any more, unless it was touched', async () => {
-  const [one, two] = await Promise.all([0, 1].map(() => office.signIn(INGRID, { clock: fastClock(20) })))
+  const wire = createWire(office.workspace, INGRID)
+  const [one, two] = await Promise.all([{}, { fetch: wire.fetch }].map(world =>
+    office.signIn(INGRID, { clock: fastClock(20), ...world })))
   const ref = directWith(one!, JONAS)
   const field = () => two!.getState().drafts.getState().texts[ref]
   const write = async (chat: ChatStore, text: string) => {
@@ -288,8 +290,11 @@ test('what was written on or sent from another device is no draft here any more,
   await eventually(() => expect(two!.getState().connected).toBe(true))
   await one!.getState().openConversation(ref)
   await write(one!, '')
+  wire.calls.length = 0
   await one!.getState().send('Jeg kommer klokken ti')
   await eventually(() => expect(field()).toBe(''))
+  // Only this conversation is asked for, not the lists of all companies.
+  expect(wire.calls).not.toContain('GET /api/team-chat/conversations')
 
   await write(one!, 'Jeg')
   await two!.getState().refreshConversations()
