@@ -164,6 +164,15 @@ test('what was lost of one entry changes none that is begun later, nor one in an
   expect(names(vault().secrets)).toEqual(expect.arrayContaining(['Safen', 'Bankkortet', 'Dagboken']))
 })
 
+test('whoever reads elsewhere that an entry got no answer hears that it may be there', async () => {
+  const { notices, vault } = await openVault()
+  office.workspace.faults.add({ path: '/vault/secrets', method: 'POST', status: 503 })
+  const saving = vault().save({ ...input, scope: 'company', value: 'x' }, { company: 'solbakken' })
+  vault().lock()
+  await saving
+  expect(notices.getState().notices).toMatchObject([{ text: expect.stringMatching(/^Team-hvelv: .+ kan være lagret likevel/) }])
+})
+
 test('what colleagues have changed since an entry was opened stays, but for what the person changed too', async () => {
   const { vault, wire } = await openVault()
   await vault().open('alarm')
