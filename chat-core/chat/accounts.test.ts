@@ -43,6 +43,13 @@ test('each account has its own rows, and signing in again takes its old place', 
   expect(await saved(chat)).toBeNull()
 })
 
+test('what was told of an account\'s customers is off the screen once somebody has signed out', async () => {
+  const { chat, notices } = await signInBoth()
+  notices.getState().tell({ place: 'a', about: 'Kafé Måken', text: 'Ikke sperret.', tone: 'error' })
+  await chat.getState().signOut()
+  expect(notices.getState().notices).toEqual([])
+})
+
 test('a switch that can\'t be saved changes nothing, and one to a lapsed login leads to the sign-in', async () => {
   const { chat, session } = await signInBoth()
   const storage = chat.getState().storage!

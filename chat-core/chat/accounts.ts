@@ -189,7 +189,10 @@ export function createAccounts(set: SetChat, get: GetChat, core: ChatCore, parts
 
   const signOut = async () => {
     const { session } = get()
-    if (session) await remove(isAccount(session), { keepOutbox: false })
+    if (!session) return
+    // They name customers, cases and conversations, and somebody else may sit here next.
+    notices.getState().clear()
+    await remove(isAccount(session), { keepOutbox: false })
   }
 
   async function refreshAccountBadges(): Promise<void> {
