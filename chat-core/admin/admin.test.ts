@@ -119,4 +119,7 @@ test('a stored rule shows, whatever becomes of the reading after it, and one tha
   expect(admin.getState()).toMatchObject({ saving: false, rulesError: null })
   expect(admin.getState().rules).toBe(rules)
   expect(notices.getState().notices[0]!.text).toBe('Sidetilgangen til Marte Lien: Kunne ikke lagre.')
+  await selectAccessUser(MARTE)
+  await setPage('/salg/ordrer', 'deny')
+  expect(notices.getState().notices).toEqual([])
 })

@@ -115,6 +115,7 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
       const [mine, since] = [(saving = {}), account]
       const isShown = () => since === account && get().accessCompany === company && get().accessUser === email
       set({ saving: true, rulesError: null })
+      notices.getState().dismiss(accessPlace(company, email))
       const run = async () => {
         try {
           await putPageRules(api, company, subjectOf(email), change)

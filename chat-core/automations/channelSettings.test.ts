@@ -64,7 +64,11 @@ test('who saves second reads that somebody was faster, sees their choice and goe
     info: 'Noen andre endret innstillingene nettopp. Viser den nyeste versjonen — velg på nytt.',
   })
   expect([ingrid.value('percent'), ingrid.value('amount')]).toEqual([35, 5000])
+  // Whoever has closed them believes that it is saved.
+  const toldOf = () => told.getState().notices.map(({ text }) => text)
+  expect(toldOf()).toEqual([expect.stringMatching(/^Kundevekst: Noen andre endret/)])
   await ingrid.state().save('amount', 1000)
+  expect(toldOf()).toEqual([])
   expect(ingrid.state()).toMatchObject({ info: '', changed: ['Minste beløp: 5 000 → 1 000 kr'] })
 })
 

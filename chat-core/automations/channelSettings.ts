@@ -109,6 +109,7 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
       if (get().busy) return false
       const isCurrent = sameAccount(chat.getState)
       set({ busy: name, info: '', error: '' })
+      notices.getState().dismiss(channelSettingsPlace(ref))
       try {
         const outcome = await work(chat.getState().client)
         if (!isCurrent()) return false
@@ -124,10 +125,12 @@ export function createChannelSettings<Settings extends ChannelSettings, Preview 
         if (!isCurrent()) return false
         const explained = await explain(error)
         set({ changed: [], ...explained })
-        if ('error' in explained && isCurrent()) {
+        if (isCurrent()) {
           const row = findRow(chat.getState().conversations, ref)
           const about = row ? conversationTitle(row, chat.getState().me) : 'Innstillingene'
-          notices.getState().tell({ place: channelSettingsPlace(ref), about, text: explained.error, tone: 'error' })
+          // Also after a conflict, which the settings call no error: what the person chose isn't saved.
+          const text = 'info' in explained ? explained.info : explained.error
+          notices.getState().tell({ place: channelSettingsPlace(ref), about, text, tone: 'error' })
         }
         return 'info' in explained
       } finally {

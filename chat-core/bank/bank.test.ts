@@ -164,6 +164,18 @@ test('one approval at a time, and its result finds the person', async () => {
   await third
   expect(bank()).toMatchObject({ company: 'fjordfrakt', paymentId: null, approving: null })
   expect(told().at(-1)).toContain('Nedre Gard Egg')
+
+  // What was told of one try is gone with the next.
+  await bank().openPayment('internett', { company: 'solbakken' })
+  office.workspace.faults.add({ path: '/approve', delay: 30, status: 403, body: {}, times: 1 })
+  const refused = bank().approve('internett')
+  bank().closePayment()
+  await refused
+  const isTold = () => told().some(text => text.startsWith('Fjordnett'))
+  expect(isTold()).toBe(true)
+  await bank().openPayment('internett', { company: 'solbakken' })
+  await bank().approve('internett')
+  expect(isTold()).toBe(false)
 })
 
 test('balances follow what the bank does, and stay when nobody answers', async () => {

@@ -105,7 +105,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
       const state = get()
       const isOpen = state.paymentId === paymentId && state.company === company
       if (!isOpen) {
-        notices.getState().tell({ place: `payment ${company}:${paymentId}`, about: nameOf(payment), ...notice })
+        notices.getState().tell({ place: placeOf(company, paymentId), about: nameOf(payment), ...notice })
         const isInTheWay = state.paymentId !== null || (state.company || chat.getState().company) !== company
         if (isInTheWay || notice.tone === 'error') return
       }
@@ -195,6 +195,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
         if (!company || !paymentId || approving) return
         const isSameAccount = sameAccount(chat.getState)
         set({ approving: { company, paymentId, name: nameOf(payment) }, notice: null })
+        notices.getState().dismiss(placeOf(company, paymentId))
         const { session } = chat.getState()
         const key = JSON.stringify([session && accountId(session), company, paymentId])
         const showDoubt = (notice: BankNotice) => {
@@ -234,6 +235,8 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
   onAccountChange(chat, () => store.setState({ approving: null }))
   return store
 }
+
+const placeOf = (company: string, paymentId: string) => `payment ${company}:${paymentId}`
 
 const nameOf = (payment: Payment | null) =>
   [payment?.to_name || 'Ukjent mottaker', formatMoney(payment?.amount, payment?.currency)].join(', ')

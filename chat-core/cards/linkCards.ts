@@ -162,6 +162,7 @@ export function createLinkCards(
         const card = approvals[key]
         if (!card?.approval || card.isSending) return
         change('approvals', key, { isSending: true, actionError: undefined })
+        notices.getState().dismiss(approvalPlace(company, id))
         const isCurrent = sameAccount(chat.getState)
         const { client } = chat.getState()
         const reply = decision.kind === 'edit' ? editedReply(get(), company, id)?.trim() : undefined

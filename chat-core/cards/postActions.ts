@@ -63,6 +63,7 @@ export function createPostActions(chat: ChatStore, { notices }: { notices: Notic
         const phase = get().runs[key]?.phase
         if (phase === 'busy' || phase === 'done') return
         put(key, { phase: 'busy' })
+        notices.getState().dismiss(key)
         const isCurrent = sameAccount(chat.getState)
         const end = (run: PostRun) => {
           // Another account knows nothing of this, and a conversation starts anew when it is opened again.

@@ -89,14 +89,16 @@ test('whoever has left a card reads what failed there, and about whom', async ()
   chat.getState().closeConversation()
   await submitting
   expect(told()).toEqual([`Kafé Måken, «${accept.title}»: Du har ikke tilgang til å gjøre dette.`])
+  // What is done now didn't fail.
+  await actions.getState().submit(key, accept, { about: 'Kafé Måken' })
+  expect(told()).toEqual([])
 
   // One that was sent, though its answer was lost, is no failure.
   const { decide, loadApproval } = createLinkCards(chat, { notices }).getState()
   await loadApproval(...PARCEL)
   fail('/approve')
   await decide(...PARCEL, { kind: 'approve' })
-  expect(told().slice(1)).toEqual([expect.stringMatching(/^Forsendelsessak 48210 — .+: Gikk ikke/)])
-  notices.getState().clear()
+  expect(told()).toEqual([expect.stringMatching(/^Forsendelsessak 48210 — .+: Gikk ikke/)])
   office.workspace.faults.add({ path: '/approve', cut: true, times: 1 })
   await decide(...PARCEL, { kind: 'approve' })
   expect(told()).toEqual([])

@@ -70,6 +70,14 @@ test('a limit that isn\'t saved is told by the customer\'s name to whoever has l
   leave()
   await act('a', ...CAFE, limit)
   expect(told()).toEqual(['Kafé Måken, ny kredittgrense: Du har ikke tilgang til å endre kredittgrensen.'])
+
+  // Numbers are a company's own.
+  credit.setState({ cases: { 'fjordfrakt:1': { answer: { case: { customer_no: '7', customer_name: 'Sild AS' } } as never } } })
+  await act('b', 'solbakken', '7', limit)
+  expect(told().at(-1)).toMatch(/^Kunde 7, /)
+  office.workspace.faults.clear()
+  await act('a', ...CAFE, limit)
+  expect(told()).toEqual([expect.stringMatching(/^Kunde 7, /)])
 })
 
 test('a warning whose answer is lost is shown as sent, and settled on the morning after its deadline', async () => {

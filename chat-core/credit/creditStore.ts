@@ -139,16 +139,18 @@ export function createCreditStore(
         : { isLoading: false, hasFailed: true })
     }
 
+    /** The cases about a customer that any card shows. Another company may have the same number for somebody else. */
+    const casesOf = (company: string, no: string) =>
+      Object.entries(get().cases).filter(([key, { answer }]) => key.startsWith(`${company}:`) && customerNoOf(answer) === no)
+
     /** Reads again what any card shows of the customer. */
     async function lookAgain(company: string, no: string, receipt: string, isTurned = false): Promise<void> {
       const key = cardKey(company, no)
-      const { cases, customers, threads } = get()
-      const theirs = Object.entries(cases).filter(([name, { answer }]) =>
-        name.startsWith(`${company}:`) && customerNoOf(answer) === no)
+      const { customers, threads } = get()
       await Promise.all([
         customers[key] && readCustomer(company, no, receipt, isTurned),
         threads[key] && loadThread(company, no),
-        ...theirs.map(([name]) => loadCase(company, name.slice(company.length + 1))),
+        ...casesOf(company, no).map(([name]) => loadCase(company, name.slice(company.length + 1))),
       ])
     }
 
@@ -169,9 +171,10 @@ export function createCreditStore(
     }
 
     function nameOf(company: string, no: string): string {
-      const { cases, customers } = get()
-      const theirs = Object.values(cases).find(({ answer }) => customerNoOf(answer) === no)
-      return customers[cardKey(company, no)]?.customer?.name || theirs?.answer?.case?.customer_name || `Kunde ${no}`
+      const [theirs] = casesOf(company, no)
+      return get().customers[cardKey(company, no)]?.customer?.name
+        || theirs?.[1].answer?.case?.customer_name
+        || `Kunde ${no}`
     }
 
     return {
@@ -195,6 +198,7 @@ export function createCreditStore(
         const wrong = faultIn(action)
         put('steps', step, { isBusy: !wrong, error: wrong })
         if (wrong) return false
+        notices.getState().dismiss(stepPlace(step))
         const isCurrent = sameAccount(chat.getState)
         const { client } = chat.getState()
         let failure: unknown = null

@@ -384,6 +384,11 @@ test('whoever has gone on reads what they said, and didn\'t reach anybody', asyn
     'Innlegget fra Jonas Berg: Kunne ikke sende kommentaren. Prøv igjen.',
     'Nytt innlegg: Veggen er stengt.',
   ])
+  // What arrives with the next try is no failure any more.
+  await feed().publish()
+  feed().openPost(place)
+  await feed().sendComment()
+  expect(told()).toEqual(['Innlegget fra Jonas Berg: Kunne ikke bekrefte. Prøv igjen.'])
 })
 
 test('a reaction that is given while the list loads stands, and one runs at a time', async () => {

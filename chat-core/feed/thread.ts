@@ -175,6 +175,7 @@ export function createFeedThread({ chat, get, notices, set }: FeedCore): FeedThr
       }
       changeDraft(account, place, { sending: true, error: null })
       changeThread({ error: null })
+      notices.getState().dismiss(newsPlaces.post(place))
       if (draft.edit) {
         try {
           const answer = await saveEdit(client, place, draft.edit)

@@ -97,6 +97,7 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
       const isCurrent = sameAccount(chat.getState)
       const whole = { ...draft, tags: withTypedTag(draft.tags, draft.typedTag), typedTag: '' }
       changeDraft(account, { tags: whole.tags, typedTag: '', publishing: true, error: null })
+      notices.getState().dismiss(newsPlaces.composer)
       const failed = (error: string, lost: LostPost | null) => {
         changeDraft(account, { publishing: false, error, lost })
         if (isCurrent()) notices.getState().tell({ place: newsPlaces.composer, about: 'Nytt innlegg', text: error, tone: 'error' })

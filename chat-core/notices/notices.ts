@@ -30,7 +30,10 @@ export type NoticeState = {
   notices: Notice[]
   /** A time to live of 0 keeps the notice until it is replaced or dismissed. */
   show(notice: Omit<Notice, 'at'>, ttlMs?: number): void
-  /** Tells an outcome, unless its place is on the screen and says it there. What went wrong stays until it was read. */
+  /**
+   * Tells an outcome, unless its place is on the screen and says it there. What went wrong stays until it was read, or
+   * tried again: whoever tells no success dismisses the place when the next try begins.
+   */
   tell(outcome: Outcome): void
   /** This place is on the screen, and says what comes of what is started there. Answers how to leave it. */
   watch(place: string): () => void
@@ -59,7 +62,7 @@ export function createNoticeStore(clock: Clock = systemClock): NoticeStore {
       if (!notice.retrying && ttlMs > 0) timers.set(key, clock.setTimeout(() => get().dismiss(key), ttlMs))
     },
     tell({ place, about, text, tone }) {
-      if ([...watched].some(one => one.place === place)) return
+      if ([...watched].some(one => one.place === place)) return get().dismiss(place)
       get().show({ key: place, text: `${about}: ${text}`, tone, retrying: false }, tone === 'error' ? 0 : READING_MS)
     },
     watch(place) {

@@ -91,6 +91,7 @@ test('somebody connects in a browser, and takes the access back', async () => {
   expect(notices.getState().notices).toMatchObject([{ text: 'Slack: Kontoen er fortsatt koblet til. Prøv igjen.' }])
   await disconnect()
   expect(slack.getState()).toMatchObject({ status: { connected: false }, conversations: [] })
+  expect(notices.getState().notices).toEqual([])
 })
 
 test('another account\'s list outlives an earlier one\'s way out', async () => {

@@ -144,6 +144,7 @@ export function createSlackStore(
 
       async disconnect(teamId) {
         const isCurrent = sameAccount(chat.getState)
+        notices.getState().dismiss(SLACK_PLACE)
         try {
           await disconnectSlack(chat.getState().client, teamId)
         } catch {

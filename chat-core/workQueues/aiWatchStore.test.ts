@@ -88,6 +88,9 @@ test('whoever has left reads that an answer still goes out, and that the pilot f
     expect.stringMatching(/^Stopp svar i sak 48231: Endringen kunne ikke bekreftes/),
   ])
   expect(state()).toMatchObject({ changeError: null, controlError: null })
+  office.workspace.faults.clear()
+  await state().pause()
+  expect(told()).toEqual([expect.stringMatching(/^Stopp svar/)])
 })
 
 test('it asks while somebody looks, at once when they come back, and keeps what says the same', async () => {

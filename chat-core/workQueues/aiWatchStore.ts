@@ -74,8 +74,10 @@ export function createAiWatchStore(chat: ChatStore, { notices, clock = systemClo
     /** Answers how to tell a failure to somebody who has left by then, and believes that it is done. */
     function whoeverLeaves(about: string): (text: string) => void {
       const isCurrent = sameAccount(chat.getState)
+      const notice = `ai-watch ${about}`
+      notices.getState().dismiss(notice)
       return text => {
-        if (isCurrent()) notices.getState().tell({ place: `ai-watch ${about}`, about, text, tone: 'error' })
+        if (isCurrent()) notices.getState().tell({ place: notice, about, text, tone: 'error' })
       }
     }
 

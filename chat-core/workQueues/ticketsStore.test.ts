@@ -131,6 +131,8 @@ test('whoever has left a ticket reads that its answer never reached the customer
   leaveOther()
   await open()
   expect(state().reply).toMatchObject({ text: '#feil', commandId: null })
+  await state().send('Kaken er på vei')
+  expect(told()).toEqual([])
 })
 
 test('an answer goes on while the person is elsewhere, and what they began to write waits', async () => {

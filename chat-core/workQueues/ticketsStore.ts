@@ -57,6 +57,7 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
   const askingOn = new Map<string, () => void>()
   let loading: object | null = null
 
+  const placeOf = ({ key }: Ticket) => `ticket ${key}`
   const store = createStore<TicketsState>()((set, get) => {
     const replyTo = ({ key }: Ticket) => replies.get(key) ?? noReply
     function change(to: Ticket, part: Partial<Reply>): void {
@@ -74,7 +75,7 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
       const { draft } = replyTo(to)
       change(to, { ...noReply, text: draft?.body ?? '', draft: keepsKey ? draft : null, status })
       if (ticket?.key === to.key || !to.isCurrent()) return
-      notices.getState().tell({ place: `ticket ${to.key}`, about: to.title, text: status, tone: 'error' })
+      notices.getState().tell({ place: placeOf(to), about: to.title, text: status, tone: 'error' })
     }
 
     async function askAfter(to: Ticket, commandId: string): Promise<void> {
@@ -167,6 +168,7 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
         if (!to?.isCurrent() || isUnderWay(replyTo(to)) || !get().context?.enabled || !text.trim()) return
         const draft = ticketReplyDraft(replyTo(to).draft, text, newUuid)
         change(to, { ...noReply, draft, submitting: true })
+        notices.getState().dismiss(placeOf(to))
         try {
           const { client } = chat.getState()
           const { commandId, status } = await replyToHubSpotTicket(client, to.company, to.id, draft.body, draft.key)

@@ -67,6 +67,9 @@ test('an edit that fails comes back with what was typed, and waits for a field t
   composer.getState().setEditing(null)
   composer.getState().setEditing(edited)
   expect(edit()).toBe('Vi ses klokka åtte')
+  // What was told of the last try goes with the next.
+  send('Vi ses klokka tolv')
+  expect(notices.getState().notices).toEqual([])
 })
 
 test('a text goes under the first file, or out as the answer that it is, with the files beside it', async () => {

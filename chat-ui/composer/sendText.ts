@@ -36,6 +36,8 @@ async function saveEdit(stores: SendStores, message: Message, text: string): Pro
   const row = findRow(chat.getState().conversations, ref)
   const isCurrent = sameAccount(chat.getState)
   if (text === message.body.trim()) return composer.getState().setEditing(null)
+  const place = `edit ${ref}`
+  notices.getState().dismiss(place)
   try {
     await messageActions.editMessage(message.message_seq, text)
   } catch {
@@ -44,7 +46,7 @@ async function saveEdit(stores: SendStores, message: Message, text: string): Pro
       show({ key: 'edit', text: 'Kunne ikke lagre. Prøv igjen.', tone: 'error', retrying: false })
     } else if (isCurrent()) {
       const about = row ? conversationTitle(row, chat.getState().me) : 'Samtalen'
-      tell({ place: `edit ${ref}`, about, text: 'Kunne ikke lagre endringen av meldingen. Prøv igjen.', tone: 'error' })
+      tell({ place, about, text: 'Kunne ikke lagre endringen av meldingen. Prøv igjen.', tone: 'error' })
     }
     composer.getState().returnEdit(message, text)
   }

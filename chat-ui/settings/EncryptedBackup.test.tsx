@@ -58,7 +58,8 @@ test('the passphrase stays as it was sent until the backup is locked with it, an
   }
   expect(replaced.slice(1)).toEqual([{ exists: false }, { exists: false }, newer])
 
-  // Who has left the settings hears of it elsewhere.
+  // Who has left the settings hears of it elsewhere, and of no try before the last.
+  notices.getState().show({ key: 'key-backup', text: 'Før', tone: 'error', retrying: false }, 0)
   await press('Lagre sikkerhetskopi')
   expect(notices.getState().notices).toEqual([])
   await act(async () => root.unmount())

@@ -112,6 +112,7 @@ function useAttempt(failed: string) {
     if (busy) return
     setBusy(true)
     setError('')
+    notices.getState().dismiss(PLACE)
     try {
       await attempt()
     } catch (reason) {
