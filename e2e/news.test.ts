@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { fault, people, signIn, test } from './support/app.ts'
-import { composer, press } from './support/page.ts'
+import { clickTwice, composer, press } from './support/page.ts'
 
 test('news are written once whatever happens meanwhile, and a colleague is led to them', async ({ openApp }) => {
   const [ingrid, jonas] = people()
@@ -17,6 +17,14 @@ test('news are written once whatever happens meanwhile, and a colleague is led t
   await press(page, 'Solbakken Bakeri')
   await page.getByRole('textbox', { name: 'Innlegget' }).fill(text)
   await page.getByRole('textbox', { name: 'Legg til emneknagg' }).fill('Ferskt')
+  await press(page, 'Lag avstemning')
+  await press(page, 'Nytt alternativ')
+  const option = (place: number) => page.getByRole('textbox', { name: `Svaralternativ ${place}` })
+  for (const [at, answer] of ['Ja', 'Nei', 'Vet ikke'].entries()) await option(at + 1).fill(answer)
+  // A double click removes one answer, not also the one that moves up.
+  await clickTwice(page.getByRole('button', { name: 'Fjern alternativ 1' }), page.locator('[aria-label="Svaralternativ 1"][value="Nei"]'))
+  expect(await option(2).inputValue()).toBe('Vet ikke')
+  await press(page, 'Fjern avstemningen')
   // A look at another section, and back to what was being written.
   await page.getByRole('tab', { name: 'Kalender' }).click()
   await page.getByRole('button', { name: 'Måned' }).waitFor()

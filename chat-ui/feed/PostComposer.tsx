@@ -183,6 +183,8 @@ function Poll({ draft }: { draft: PostDraft }) {
             onChange={text => changePost({ options: options.with(index, text) })}
           />
           <IconButton
+            // A new one for the alternative that moves up, so that a double click removes one.
+            key={options.length}
             icon="close" size={32} label={`Fjern alternativ ${index + 1}`} disabled={publishing}
             onPress={() => changePost({ options: options.toSpliced(index, 1) })}
           />
