@@ -8,7 +8,7 @@ import { Icon } from '../icons/index.ts'
 import { classes, ErrorLine, PillButton, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { EncryptedBackup } from './EncryptedBackup.tsx'
-import { SettingsCard, SettingsFootnote } from './rows.tsx'
+import { SettingsCard, SettingsFootnote, useRowAction } from './rows.tsx'
 import styles from './SecuritySettings.module.css'
 import { useAnswer } from './useAnswer.ts'
 
@@ -68,7 +68,7 @@ function DevicesAndKeyLog() {
   const { devices, failure, askAgain } = useDevices()
   const [busy, setBusy] = useState<Busy>(null)
   const [asked, setAsked] = useState<string | null>(null)
-  const [error, setError] = useState('')
+  const { error, run } = useRowAction('Sikre samtaler', 'Kunne ikke trekke tilbake enheten.')
   const { text, tone } = keyLogStatusTexts[logStatus]
 
   async function check() {
@@ -78,17 +78,13 @@ function DevicesAndKeyLog() {
   }
   async function revoke(id: string) {
     if (asked !== id) return setAsked(id)
-    setError('')
     setBusy({ device: id })
-    try {
+    await run(async () => {
       await secure.getState().revoke(chat.getState().client, id)
       askAgain()
-    } catch (reason) {
-      setError(errorText(reason, 'Kunne ikke trekke tilbake enheten.'))
-    } finally {
-      setBusy(null)
-      setAsked(null)
-    }
+    })
+    setBusy(null)
+    setAsked(null)
   }
   return (
     <>
