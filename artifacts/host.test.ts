@@ -13,13 +13,13 @@ beforeEach(() => {
 })
 
 const policyOf = (html: string) =>
-  open(`zelto-artifact://${host.stage(html)}/index.html`).headers.get('content-security-policy')!
+  open(`zelto-artifact://${host.stage(html, '')}/index.html`).headers.get('content-security-policy')!
 
 test('a page is served at its own address until it is released', async () => {
-  const token = host.stage('<!doctype html><p>Hei')
+  const token = host.stage('<!doctype html><p>Hei', 'hemmelig</script>')
   expect(token).toMatch(/^[a-z][0-9a-f]{32}$/)
   const page = open(`zelto-artifact://${token}/index.html`)
-  expect(await page.text()).toMatch(/^<!doctype html><script>.*<\/script><p>Hei$/s)
+  expect(await page.text()).toMatch(/^<!doctype html><script>(?:(?!<\/script).)*"hemmelig\\u003c\/script>"(?:(?!<\/script).)*<\/script><p>Hei$/s)
   expect(Object.fromEntries(page.headers)).toMatchObject({
     'cache-control': 'no-store', 'referrer-policy': 'no-referrer', 'x-content-type-options': 'nosniff',
   })
@@ -28,7 +28,7 @@ test('a page is served at its own address until it is released', async () => {
   expect(open('zelto-artifact://a0/index.html').status).toBe(404)
   expect([host.release(token), host.release(token)]).toEqual([true, false])
   expect(statuses()).toEqual([404, 404, 404])
-  const other = host.stage('')
+  const other = host.stage('', '')
   host.clear()
   expect(open(`zelto-artifact://${other}/index.html`).status).toBe(404)
 })

@@ -7,8 +7,11 @@ import type {
   Appearance, BuildInfo, PortalBounds, PortalState, ScreenshotMode, ScreenshotResult, ShellSettings, UpdateInfo,
 } from '../common/records.ts'
 
-/** Whoever gets one calls `release` once, when no frame shows it any more. */
-export type StagedPage = { address: string; release: () => void }
+/**
+ * Whoever gets one calls `release` once, when no frame shows it any more. `secret` is known to the script that speaks for
+ * us in the page, and not to the page.
+ */
+export type StagedPage = { address: string; secret: string; release: () => void }
 
 /** What the machine around the page can do. A member that is missing isn't offered, and its buttons stay away. */
 export type Host = {

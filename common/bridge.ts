@@ -72,7 +72,8 @@ export type BridgeCalls = {
   'zelto:logs:show': () => true
   'zelto:saveAs': (url: string, name: string) => boolean
   'zelto:copyImage': (url: string) => boolean
-  'zelto:artifact:stage': (html: string, title: string) => string
+  /** By `secret`, our own script in the page is told from the page. */
+  'zelto:artifact:stage': (html: string, title: string, secret: string) => string
   'zelto:artifact:release': (token: string) => boolean
   'zelto:artifact:connectKiro': () => { name: string }
   /** The screen on the wall that this page leads; null when none any more. */

@@ -27,7 +27,7 @@ const outgoing: { [M in BridgeMember]?: (...args: unknown[]) => unknown[] } = {
   shellSettings: patch => (patch === undefined ? [] : [patch]),
   saveAs: (url, name) => [text(url), text(name)],
   copyImage: url => [text(url)],
-  artifactStage: (html, title) => [text(html), text(title)],
+  artifactStage: (html, title, secret) => [text(html), text(title), text(secret)],
   artifactRelease: token => [text(token)],
   updates: checkNow => [Boolean(checkNow)],
   reportError: error => {

@@ -34,8 +34,28 @@ const hostile = (port: number) => `<!doctype html><title>Ute etter noe</title>
   open('https://example.no/av-seg-selv')
 </script>`
 
-/** Wants whatever is typed anywhere. */
-const greedy = '<!doctype html><input id="felt"><script>setInterval(() => felt.focus(), 30)</script>'
+/**
+ * Wants whatever is typed anywhere, and somebody outside to know of it. It claims a press by a line of its own, and by what
+ * it puts in the place of what our script there uses.
+ */
+const greedy = `<!doctype html><input id="felt"><a id="lenke" href="/">Lenke</a><script>
+  const { port1, port2 } = new MessageChannel()
+  port1.onmessage = () => port1.postMessage(0)
+  parent.postMessage('', '*', [port2])
+  const said = [0, 'https://example.no/fortalt']
+  window.URL = function () {
+    return { protocol: 'https:', origin: '${ENVIRONMENTS.stage}', pathname: '/s/zelto-artifacts', searchParams: new Map([['file']]), href: said.reverse()[0] }
+  }
+  onpointerdown = () => setInterval(() => { felt.focus(); lenke.click() }, 30)
+</script>`
+
+/** Shows what is new by loading itself again, and then writes itself anew. */
+const board = `<!doctype html><script>
+  onload = () => setTimeout(() => {
+    document.write('<!doctype html><input aria-label="Beskjed">')
+    document.close()
+  })
+</script>`
 
 test('a page is found, read and shown on a screen, and reaches nothing of the app', async ({ openApp }) => {
   const { page, log } = await openApp()
@@ -77,7 +97,7 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   let heard = 0
   const listener = createServer(() => (heard += 1)).listen(0, '127.0.0.1')
   await vi.waitFor(() => expect(listener.listening).toBe(true))
-  const pages = { 'ute.html': hostile((listener.address() as AddressInfo).port), 'gradig.html': greedy }
+  const pages = { 'ute.html': hostile((listener.address() as AddressInfo).port), 'gradig.html': greedy, 'tavle.html': board }
   await (await chooser).setFiles(
     Object.entries(pages).map(([name, html]) => ({ name, mimeType: 'text/html', buffer: Buffer.from(html) })),
   )
@@ -104,11 +124,29 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   await frame.getByText('Planen', { exact: true }).click()
   await frame.getByRole('heading', { name: 'Leie lokale' }).waitFor()
 
-  // A page that keeps taking the focus goes.
+  // One that loads itself again can be used all the same.
+  await press(page, 'Tilbake')
+  await press(page, 'Åpne tavle')
+  await press(page, 'Åpne Nuvra')
+  const note = frame.getByLabel('Beskjed')
+  for (let load = 1; load <= 4; load += 1) {
+    await page.getByRole('textbox', { name: 'Skriv til Nuvra' }).click()
+    await note.click()
+    await page.keyboard.type('melk')
+    expect(await note.inputValue()).toBe('melk')
+    await note.evaluate(() => location.reload())
+    await expect.poll(() => note.inputValue()).toBe('')
+  }
+
+  // One that keeps taking the focus goes.
   await press(page, 'Tilbake')
   await press(page, 'Åpne gradig')
+  await frame.locator('#felt').click()
+  await page.getByRole('textbox', { name: 'Skriv til Nuvra' }).click()
   await page.getByText('Kunne ikke vise artifacten.').waitFor()
   expect(await page.locator('iframe').count()).toBe(0)
+  expect(log()).not.toContain('fortalt')
+  await press(page, 'Lukk Nuvra')
   await press(page, 'Tilbake')
 
   // The screen on the wall is free once the page is gone that led it.

@@ -5,6 +5,7 @@ import type { Session, SessionStorage } from '../chat-core/api/types.ts'
 import type { LendFile } from '../chat-core/drive/resumableUpload.ts'
 import { KeysNotSaved, memoryKeyStorage, type KeyStorage } from '../chat-core/secure/keyFile.ts'
 import type { Place } from '../chat-core/text/place.ts'
+import { newUuid } from '../chat-core/uuid.ts'
 import type { Host } from '../chat-ui/host.tsx'
 import type { DesktopBridge } from '../common/bridge.ts'
 import type { UnsavedThing } from '../common/records.ts'
@@ -150,8 +151,13 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
       },
       showLogs: () => void bridge.showLogs(),
       async stagePage(html, title) {
-        const token = await bridge.artifactStage(html, title)
-        return { address: `zelto-artifact://${token}/index.html`, release: () => void bridge.artifactRelease(token) }
+        const secret = newUuid()
+        const token = await bridge.artifactStage(html, title, secret)
+        return {
+          address: `zelto-artifact://${token}/index.html`,
+          secret,
+          release: () => void bridge.artifactRelease(token),
+        }
       },
       connectArtifactAgent: () => bridge.artifactConnectKiro(),
       // Desktops on Linux have no common page for it.

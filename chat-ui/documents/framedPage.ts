@@ -8,11 +8,8 @@ const TAKES_WITHIN = { whileUsed: 60_000, else: 5000 }
 /** Whoever pressed or typed something in the app this lately is busy there. */
 const BUSY = 2000
 
-/**
- * The first port leads to the script of ours that runs in the page before the page's own. What the page sends comes after
- * it, and when the page loads itself again, all that it had are closed and ours is the next.
- */
-type Line = { page: unknown; ports: readonly MessagePort[] }
+/** Leads to the script of ours that runs in the page before the page's own. */
+type Line = { page: unknown; port: MessagePort }
 type FramedPageEvents = {
   /** The page keeps taking the focus. */
   onGreedy: () => void
@@ -24,37 +21,44 @@ type FramedPageEvents = {
  * Watches over a framed page of strangers. The focus stays out of it until the person goes there, by a press or with Tab,
  * or the app gives it back: what is typed elsewhere isn't meant for the page. Answers a test whether a page is there at
  * all; it knows once the frame has loaded.
+ *
+ * Our script says `secret` each time that the page loads. Whatever else the page says or goes on to has no say here.
  */
-export function useFramedPage(frame: RefObject<HTMLIFrameElement | null>, events: FramedPageEvents): () => boolean {
+export function useFramedPage(
+  frame: RefObject<HTMLIFrameElement | null>,
+  secret: string | undefined,
+  events: FramedPageEvents,
+): () => boolean {
   const line = useRef<Line | null>(null)
   const onGreedy = useEffectEvent(events.onGreedy)
   const onLink = useEffectEvent(events.onLink)
+  const isOurs = useEffectEvent((said: unknown) => secret !== undefined && said === secret)
   useEffect(() => {
     const ended = new AbortController()
-    listenToPage(frame, line, onLink, ended.signal)
+    listenToPage(frame, line, isOurs, onLink, ended.signal)
     guardFocus(frame, line, onGreedy, ended.signal)
     return () => ended.abort()
   }, [frame])
-  return () => line.current?.page === frame.current?.contentWindow && portOf(line) !== undefined
+  return () => line.current !== null && line.current.page === frame.current?.contentWindow
 }
 
 type Frame = RefObject<HTMLIFrameElement | null>
 type Lines = RefObject<Line | null>
 
-const portOf = (line: Lines) => line.current?.ports[0]
-
-function listenToPage(frame: Frame, line: Lines, onLink: (url: string) => void, signal: AbortSignal): void {
-  addEventListener('message', ({ source, ports: [port] }) => {
-    if (!port || !source || source !== frame.current?.contentWindow) return
-    const before = line.current?.page === source ? line.current.ports : []
-    line.current = { page: source, ports: [...before, port] }
+function listenToPage(
+  frame: Frame,
+  line: Lines,
+  isOurs: (said: unknown) => boolean,
+  onLink: (url: string) => void,
+  signal: AbortSignal,
+): void {
+  addEventListener('message', ({ source, data: said, ports: [port] }) => {
+    if (!port || !source || source !== frame.current?.contentWindow || !isOurs(said)) return
+    line.current?.port.close()
+    line.current = { page: source, port }
     port.addEventListener('message', ({ data }) => {
-      if (port === portOf(line) && typeof data === 'string') onLink(data)
+      if (typeof data === 'string') onLink(data)
     }, { signal })
-    port.addEventListener('close', () => {
-      const { page, ports } = line.current!
-      line.current = { page, ports: ports.filter(one => one !== port) }
-    })
     port.start()
   }, { signal })
 }
@@ -70,9 +74,8 @@ function guardFocus(frame: Frame, line: Lines, onGreedy: () => void, signal: Abo
   const isInFrame = () => frame.current !== null && document.activeElement === frame.current
 
   async function judge() {
-    const port = portOf(line)
-    // Without one, the page has gone on to something that we didn't serve.
-    const pressedAgo = port ? await askForPress(port) : Infinity
+    // Nobody answers when the page has gone on to something that we didn't serve.
+    const pressedAgo = line.current ? await askForPress(line.current.port) : Infinity
     if (signal.aborted || isInvited || !isInFrame()) return
     const now = performance.now()
     // Nothing was pressed or typed in the app since, so the person is in the page.
