@@ -87,7 +87,9 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
           return 'never'
         } catch (error) {
           isSure = false
-          return whenToAskAgain(error) === 'soon' ? 'soon' : 'never'
+          // A login that has run out is renewed only while its account is open.
+          const mayPass = isUnanswered(error) || showing.client === chat.getState().client
+          return mayPass && whenToAskAgain(error) === 'soon' ? 'soon' : 'never'
         }
       }, clock)
     }

@@ -4,6 +4,7 @@ import type { DriveFile } from '../api/driveRecords.ts'
 import { createWire, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { systemClock } from '../clock.ts'
 import { filterLibraryItems, itemsInOrder, productFacets } from './browsing.ts'
 import { createCastStore, createThrottle, parseCastScroll } from './casting.ts'
 import type { LibraryItem } from './library/walk.ts'
@@ -128,6 +129,20 @@ describe('when the server goes away', () => {
     expect(cast.getState()).toMatchObject({ session: null, error: 'Skjermen tok ikke imot siden.' })
     expect(onWall()).toBe(INGRID)
     await eventually(() => expect(onWall()).toBeUndefined())
+  })
+
+  test('nobody asks on for an account that has gone and whose login has run out', async () => {
+    const chat = await office.signIn(INGRID)
+    const later = vi.fn()
+    const cast = createCastStore(chat, { clock: { ...systemClock, setTimeout: later } })
+    await cast.getState().loadTargets('solbakken')
+    await cast.getState().start(plan, cast.getState().targets![0]!)
+    fail('/cast/stop', { status: 401 })
+    await chat.getState().adoptSession(sessionOf(JONAS))
+    await cast.getState().loadTargets('solbakken')
+    // It waits until the server has answered the stop.
+    expect(await cast.getState().start(plan, cast.getState().targets![1]!)).toBe(true)
+    expect(later).not.toHaveBeenCalled()
   })
 
   test('a screen is free a little later, unless a colleague has taken it over', async () => {
