@@ -149,6 +149,8 @@ export function createPageSaving({ artifacts, chat, drawPage = drawHere }: Savin
       const hasArrived = lost && sameValue(mergeEdits(begun, lost, page), page)
       const merged = mergeEdits(hasArrived ? lost : begun, document, page)
       if (merged) return merged
+      // The next attempt reads the page again: they may have taken it back.
+      basis = { page: begun, own: begun }
       throw new ZeltoHttpError(409, 'others have changed the same words', { error: SAME_WORDS })
     }
 

@@ -64,6 +64,25 @@ test('words that somebody else has changed too are refused, what was typed stays
   expect(writing.getState()).toMatchObject({ document: null, error: null })
 })
 
+test('words that were refused are saved once the others have taken theirs back', async () => {
+  const { chat, edit, writing } = await openLibrary()
+  await edit('artifact-plan')
+  const { content } = writing.getState().document!
+  const library = libraryForActiveAccount(chat)
+  const saveTheirs = async (theirs: string) => {
+    const { document, file } = await library.read('artifact-plan')
+    await library.save({ document: { ...document, content: theirs }, file_id: file.file_id, revision: file.revision })
+  }
+  await saveTheirs('Deres')
+  writing.getState().write({ content: 'Mine notater' })
+  await writing.getState().save()
+  expect(writing.getState().error).toBe(sameWords)
+  await saveTheirs(content)
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  expect(await library.read('artifact-plan')).toMatchObject({ document: { content: 'Mine notater' } })
+})
+
 test('editing begins with what others have saved since the page was opened, which stays on the screen until that is read', async () => {
   const { artifacts, chat, edit, wire, writing } = await openLibrary()
   await artifacts.getState().open('artifact-plan')
