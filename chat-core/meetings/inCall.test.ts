@@ -153,6 +153,8 @@ test('what was written into a line that had gone arrives once, when it is back',
   for (const name of ['bo', 'cai']) cutOff.add(name)
   void bo!.sendChat('Hører dere meg?')
   pass(30_000)
+  const dina = enter('dina')
+  settle()
   cutOff.delete('bo')
   bo!.greet()
   settle()
@@ -162,11 +164,10 @@ test('what was written into a line that had gone arrives once, when it is back',
   settle()
   for (const one of [anna!, bo!, cai!]) expect(read(one)).toEqual(['Hei', 'Hører dere meg?'])
 
-  // It is no news for whoever comes later.
-  pass(180_000)
-  const dina = enter('dina')
+  // Whoever has come since wasn't meant to read it.
+  const elin = enter('elin')
   settle()
-  expect(read(dina)).toEqual([])
+  expect([read(dina), read(elin)]).toEqual([[], []])
 })
 
 test('a pin follows presses, and goes with the person', () => {

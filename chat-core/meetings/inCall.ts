@@ -52,6 +52,8 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
   let hasGreeted = false
   /** When the others saw me come again. */
   let returnedAt = 0
+  /** Since when I have known each of the others. */
+  const known = new Map<string, number>()
 
   const change = (next: (state: InCallState) => InCallState) => store.setState(state => next(state))
   const send = (signal: MeetingSignal) => publish(encodeMeetingSignal(signal))
@@ -65,13 +67,16 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
   }
 
   /**
-   * What I wrote shortly before I came again: the line may have been gone already. Whoever has read it knows it by its id.
+   * Tells one of the others once more what I wrote shortly before I came again: the line may have been gone already. Whoever
+   * has read it knows it by its id, and for those who came later it was never meant.
    */
-  const linesInDoubt = () =>
-    store.getState().chat
-      .filter(({ mine, at }) => mine && at < returnedAt && at > clock.now() - DOUBT_MS)
-      .map(({ key, senderIdentity, text }): MeetingSignal =>
-        ({ t: 'chat', id: key.slice(senderIdentity.length + 1), text }))
+  function repeatTo(identity: string): void {
+    const since = Math.max(known.get(identity) ?? Infinity, clock.now() - DOUBT_MS)
+    for (const { at, key, mine, senderIdentity, text } of store.getState().chat) {
+      if (!mine || at < since || at >= returnedAt) continue
+      void publish(encodeMeetingSignal({ t: 'chat', id: key.slice(senderIdentity.length + 1), text }), identity)
+    }
+  }
 
   return {
     ...store,
@@ -86,13 +91,14 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
       if (signal.t === 'rec' && !isFromHost) return
       reduce(signal, from, mine)
       if (mine) return
+      if (!known.has(from.identity)) known.set(from.identity, clock.now())
       // This client never records.
       const replies = helloReplies(signal, { handRaised, recording: false, isHost: false })
       if (replies.length === 0) return
-      // Their line may have been gone together with mine.
-      replies.push(...linesInDoubt())
       const turn = Math.max(0, store.getState().hands.indexOf(me().identity))
       clock.setTimeout(() => replies.forEach(send), Math.min(turn * TURN_MS, LAST_TURN_MS))
+      // Their line may have been gone together with mine.
+      repeatTo(from.identity)
     },
 
     onTranscription(segments, { identity, name }) {
@@ -113,7 +119,7 @@ export function createInCall({ publish, me, host, onAskedToMute, clock = systemC
       if (hasGreeted) returnedAt = clock.now()
       hasGreeted = true
       void send({ t: 'hello' })
-      linesInDoubt().forEach(send)
+      for (const identity of known.keys()) repeatTo(identity)
       // A hand that went up before I had a seat stands there without an identity.
       change(state => ({
         ...state,
