@@ -95,6 +95,15 @@ test('the save panel starts in the downloads, whatever the sender called the fil
   await vi.waitFor(() => expect(asked).toHaveLength(2))
   begin(asked.slice(1)).item.emit('updated', {}, 'interrupted')
   expect([await full, did]).toEqual([false, ['say sted.png er ikke lagret.']])
+
+  // On a slow line it may still come.
+  const slow = attachments.saveAttachmentAs('https://files.example/1', 'a.png')
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
+  const late = begin(asked.slice(2))
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect([await slow, did.length]).toEqual([false, 1])
+  late.end('interrupted')
+  await vi.waitFor(() => expect(did).toHaveLength(2))
 })
 
 test.each(['http://files.example/1', 'file:///etc/passwd', 'javascript:1', '', '\0', 'x'.repeat(5000)])(

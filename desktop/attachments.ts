@@ -63,7 +63,7 @@ export function createAttachments(options: {
   const freePath = (name: string) =>
     downloadTarget(app.getPath('downloads'), name, path => underWay.has(path) || existsSync(path))
 
-  /** Lets the window's session download `url` to where `pickPath` says. It may still arrive after its time. */
+  /** Lets the window's session download `url` to where `pickPath` says. */
   function download(url: string, pickPath: PickPath): Promise<string | null> {
     const session = window()?.webContents.session
     if (!session || !isDownloadUrl(url)) return Promise.resolve(null)
@@ -73,25 +73,27 @@ export function createAttachments(options: {
     return arrival
   }
 
-  /** Answers the path of the next download from `address`, or null when it fails or takes too long. */
-  function arrivalFrom(address: string, pickPath: PickPath, { mayLast = false } = {}): Promise<string | null> {
+  /** Answers the path of the next download from `address`, however long it takes, or null when it fails or never begins. */
+  function arrivalFrom(address: string, pickPath: PickPath): Promise<string | null> {
     return new Promise(resolve => {
-      const finish = (path: string | null) => {
-        clearTimeout(timer)
-        awaited.delete(request)
-        resolve(path)
-      }
-      const timer = setTimeout(finish, WAIT_MS, null)
       const request = {
         address,
         take(item: DownloadItem) {
-          if (mayLast) clearTimeout(timer)
-          void keep(item, pickPath(item.getFilename())).then(finish)
+          clearTimeout(timer)
+          resolve(keep(item, pickPath(item.getFilename())))
         },
       }
+      const timer = setTimeout(() => {
+        awaited.delete(request)
+        resolve(null)
+      }, WAIT_MS)
       awaited.add(request)
     })
   }
+
+  /** The page waits no longer than this for its answer. The file may still arrive. */
+  const inTime = (arrival: Promise<string | null>) =>
+    Promise.race([arrival, new Promise<null>(resolve => setTimeout(resolve, WAIT_MS, null))])
 
   return {
     /** Looks after all downloads of the app's pages, also those that nobody here has asked for. */
@@ -101,14 +103,14 @@ export function createAttachments(options: {
 
     /** Answers whether what a page saves from an address of its own has come into the folder for downloads. */
     async pageDownload(address: string): Promise<boolean> {
-      const arrival = unasked.get(address) ?? arrivalFrom(address, freePath, { mayLast: true })
+      const arrival = unasked.get(address) ?? arrivalFrom(address, freePath)
       unasked.delete(address)
       return (await arrival) !== null
     },
 
     /** Puts it into the folder for downloads. */
     async downloadAttachment(url: string, name: string): Promise<boolean> {
-      const path = await download(url, suggested => freePath(name || suggested))
+      const path = await inTime(download(url, suggested => freePath(name || suggested)))
       if (path) shell.showItemInFolder(path)
       return path !== null
     },
@@ -122,13 +124,14 @@ export function createAttachments(options: {
         properties: ['createDirectory', 'showOverwriteConfirmation'],
       })
       if (canceled || !filePath) return false
-      const isSaved = (await download(url, () => filePath)) !== null
+      const arrival = download(url, () => filePath)
       // The page can't tell it from a person who chose no place.
-      if (!isSaved) {
+      void arrival.then(path => {
         const detail = 'Se om disken er full, om mappen er låst, og om du er på nett.'
-        void dialog.showMessageBox({ parent, message: `${basename(filePath)} er ikke lagret.`, detail }).catch(() => {})
-      }
-      return isSaved
+        const message = `${basename(filePath)} er ikke lagret.`
+        if (!path) dialog.showMessageBox({ parent: window(), message, detail }).catch(() => {})
+      })
+      return (await inTime(arrival)) !== null
     },
 
     /** Puts the picture itself on the clipboard, so that it can be pasted into a mail. */
