@@ -85,6 +85,25 @@ test('files on their way are asked for too, each thing by itself', async () => {
   expect(quit.preventDefault).not.toHaveBeenCalled()
 })
 
+test('whoever keeps the page for one thing is asked about the others again, before a window that was hidden', async () => {
+  const { app, ask, becomeReady, did, system, windows } = start()
+  await becomeReady()
+  await ask('zelto:unsaved', true)
+  await ask('zelto:unsaved', true, 'files')
+  windows[0]!.emit('close', { preventDefault() {} })
+  const quit = async (pressedButton: number) => {
+    const before = did.length
+    system.pressedButton = pressedButton
+    app.emit('before-quit', { preventDefault() {} })
+    await new Promise(setImmediate)
+    return did.slice(before)
+  }
+  const [entry, files] = ['say Forkaste det du har skrevet?', 'say Filer er fortsatt på vei. Avbryte dem?']
+  expect(await quit(1)).toEqual(['show', 'focus', entry, 'quit'])
+  expect(await quit(0)).toEqual(['show', 'focus', files])
+  expect(await quit(1)).toEqual(['show', 'focus', entry, 'quit'])
+})
+
 test.each([['Avbryt', 0], ['Forkast', 1]])('what is kept nowhere is asked for before the app ends: %s', async (_button, pressedButton) => {
   const { app, ask, becomeReady, did, system, windows } = start()
   await becomeReady()

@@ -156,7 +156,7 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
   const news = new PageQueue<NotificationNews>()
   let quitting = false
 
-  const unsaved = createUnsaved({ platform, window: () => chat.window(), log })
+  const unsaved = createUnsaved({ platform, window: () => chat.window(), show: () => chat.show(), log })
   const chat = createMainWindow({
     platform,
     preload: paths.preload,
