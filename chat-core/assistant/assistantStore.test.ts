@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createWorkspace, type Workspace } from '../../workspace-server/workspace.ts'
 import { memorySessionStorage } from '../api/accounts.ts'
-import { getAssistantConversation, listAssistantConversations, type AssistantMessage } from '../api/assistant.ts'
+import {
+  getAssistantConversation, listAssistantConversations, saveAssistantConversation, type AssistantMessage,
+} from '../api/assistant.ts'
 import { createChatStore, type ChatStore } from '../chat/chatStore.ts'
 import { createWire, INGRID, memoryDatabase, sessionOf, signIn } from '../chat/testing/client.ts'
 import { createNoticeStore, type NoticeStore } from '../notices/notices.ts'
@@ -102,6 +104,12 @@ test('what is asked, pressed and deleted on another device meanwhile counts', as
   await state().send('kaker')
   expect(texts().filter((_, index) => index % 2 === 0)).toEqual(['Minn om en ubetalt faktura', 'Følg opp en ordre', 'kaker'])
   expect((await stored(id)).map(({ text }) => text)).toEqual(texts())
+
+  // A device that knows nothing of the others writes over them.
+  const { client } = other.getState()
+  await saveAssistantConversation(client, 'solbakken', { ...state().active!, messages: messages().slice(0, 2) })
+  await state().renew()
+  expect([messages().length, (await stored(id)).length]).toEqual([6, 6])
 
   const goOn = holdAnswers()
   const asked = state().send('brød')

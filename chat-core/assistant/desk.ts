@@ -322,9 +322,9 @@ function writtenIn({ drafts, threads }: Place): ReadonlyMap<string, string> {
   return written
 }
 
-function joined({ stored, takenOut }: Thread, here: AssistantConversation, there: AssistantConversation | null) {
+function joined(thread: Thread, here: AssistantConversation, there: AssistantConversation | null) {
   if (!there) return here
-  const messages = joinMessages(here.messages, there.messages, { stored: stored ?? [], takenOut })
+  const messages = joinMessages(here.messages, there.messages, thread)
   return keepSame(here, { ...here, title: there.title || here.title, messages })
 }
 

@@ -16,6 +16,7 @@ test.each([
   ['nothing that was asked again there', { stored: 'a:x A!', here: 'a:x A! c C', there: 'b:x B' }, 'b:x B c C'],
   ['a failed question that is nowhere else', { stored: 'a:x A!', here: 'a:x A! c C', there: 'b:y B' }, 'b:y B a:x A! c C'],
   ['what an older version has written over', { stored: 'a A', here: 'a A', there: 'b B' }, 'b B a A'],
+  ['what is there, where nothing was changed here', { stored: 'a a', here: 'a a', there: 'a a c' }, 'a a c'],
   ['only this device, where messages have no ids of their own', { stored: 'a a', here: 'a a b', there: 'a a c' }, 'a a b'],
 ])('a save keeps %s', (_, { stored, here, there, ...rest }, whole) => {
   const takenOut = new Set('takenOut' in rest ? rest.takenOut?.split(' ') : [])

@@ -1,20 +1,21 @@
 /** One conversation on several devices. A save replaces all of it, so what the others have added goes along. */
 import type { AssistantMessage } from '../api/assistant.ts'
-import { changedFields, keepRows } from '../values.ts'
+import { changedFields, keepRows, sameValue } from '../values.ts'
 
 type Messages = readonly AssistantMessage[]
 
 /**
  * What is written here, with what has come to the server meanwhile. `stored` is what the server had when this device last
- * read or wrote it; `takenOut` was asked again here, and stays away.
+ * read or wrote it, if it ever did; `takenOut` was asked again here, and stays away.
  */
 export function joinMessages(
   here: Messages,
   there: Messages,
-  { stored, takenOut }: { stored: Messages; takenOut: ReadonlySet<string> },
+  { stored: known, takenOut }: { stored: Messages | null; takenOut: ReadonlySet<string> },
 ): Messages {
-  // Other versions of the app may have left out ids. Then nobody can tell what is new.
-  if (![here, there].every(hasOwnIds)) return here
+  const stored = known ?? []
+  // Other versions of the app may have left out ids. Then nobody can tell what is new beside what was changed here.
+  if (![here, there].every(hasOwnIds)) return sameValue(here, stored) ? there : here
   const [mine, theirs, before] = [here, there, stored].map(byId) as [ById, ById, ById]
   const gone = new Set([...takenOut, ...askedAgain(here, there, { mine, before })])
   const joined = there.filter(({ id }) => !gone.has(id)).map(message => {
