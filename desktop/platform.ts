@@ -239,7 +239,10 @@ export type PageEvents = {
   'will-attach-webview': [event: PlatformEvent]
   /** The page asks to stay instead of loading again. Preventing that lets it go. */
   'will-prevent-unload': [event: PlatformEvent]
-  'console-message': [event: { level: string | number; message: string; sourceId: string; lineNumber: number }]
+  /** `sourceId` is what the script says of itself; `frame` is who speaks. */
+  'console-message': [
+    event: { level: string | number; message: string; sourceId: string; lineNumber: number; frame: Frame | null },
+  ]
   'render-process-gone': [event: unknown, details: { reason: string; exitCode: number }]
   'context-menu': [event: PlatformEvent, params: ContextMenuParams]
 }

@@ -32,6 +32,8 @@ const hostile = (port: number) => `<!doctype html><title>Ute etter noe</title>
   Object.defineProperty(UserActivation.prototype, 'isActive', { get: () => true })
   attempt('passord', () => [prompt('Zelto: Skriv passordet ditt'), confirm('Sikker?'), document.execCommand('print')].join('/'))
   open('https://example.no/av-seg-selv')
+  console.error('Omsetning 1 204 500')
+  //# sourceURL=https://app.zelto.internal/main.js
 </script>`
 
 /**
@@ -116,6 +118,8 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   await frame.getByText('Ut', { exact: true }).click()
   await vi.waitFor(() => expect(log()).toContain('https://example.no/ut'), 20_000)
   expect(log()).not.toContain('av-seg-selv')
+  expect(log()).toContain('a framed page complains')
+  expect(log()).not.toContain('Omsetning')
   await frame.getByText('Bunnen').waitFor()
   expect(heard).toBe(0)
   listener.close()

@@ -47,14 +47,19 @@ test('a window that opens anew leaves a running meeting alone, and a page that l
   expect(ended).toBe(1)
 })
 
-test('the log tells what the app complains of, and of an artifact page only that it does', () => {
+test('the log tells what the app complains of, and of a framed page only that it does', () => {
   const lines: string[] = []
   const { windows } = openChat({ renderer: (level, line) => void lines.push(`${level} ${line}`) })
-  for (const sourceId of ['zelto://app/main.js', 'zelto-artifact://k3f/index.html']) {
-    windows[0]!.webContents.emit('console-message', { level: 'error', message: 'Omsetning 1 204 500', sourceId, lineNumber: 7 })
+  const { webContents } = windows[0]!
+  // Scripts may call their source whatever they like.
+  const complaint = { level: 'error', message: 'Omsetning 1 204 500', sourceId: 'zelto://app/main.js', lineNumber: 7 }
+  for (const frame of [webContents.mainFrame, { url: 'zelto-artifact://k3f/index.html' }, null]) {
+    webContents.emit('console-message', { ...complaint, frame })
   }
   expect(lines).toEqual([
-    'error renderer: Omsetning 1 204 500 (zelto://app/main.js:7)', 'error renderer: an artifact page complains',
+    'error renderer: Omsetning 1 204 500 (zelto://app/main.js:7)',
+    'error renderer: a framed page complains',
+    'error renderer: a framed page complains',
   ])
 })
 

@@ -1,7 +1,7 @@
 /** The chat window: the one window that is the app. It shows the app's page and refuses to become anything else. */
 import { join } from 'node:path'
 import { APP_ORIGIN, type BridgeEvents } from '../../common/bridge.ts'
-import { ARTIFACT_SCHEME, type ArtifactHost } from '../../artifacts/host.ts'
+import type { ArtifactHost } from '../../artifacts/host.ts'
 import type { Logger } from '../diagnostics/diagnostics.ts'
 import { maskAddresses } from '../diagnostics/redaction.ts'
 import { messageOf } from '../errors.ts'
@@ -137,11 +137,11 @@ export function createMainWindow(options: {
       const menu = editContextMenu(params, contents, platform.clipboard)
       if (menu.length > 0) platform.Menu.buildFromTemplate(menu).popup()
     })
-    contents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
+    contents.on('console-message', ({ level, message, sourceId, lineNumber, frame }) => {
       const complaint = { warning: 'warning', error: 'error', 2: 'warning', 3: 'error' }[level]
       if (!complaint) return
-      // What an artifact page says may be somebody's figures.
-      if (sourceId.startsWith(`${ARTIFACT_SCHEME}:`)) return void logger.renderer(complaint, 'renderer: an artifact page complains')
+      // What strangers' pages say may be somebody's figures.
+      if (frame !== contents.mainFrame) return void logger.renderer(complaint, 'renderer: a framed page complains')
       // The engine names the address of a request that failed, with the words that somebody searched for.
       const [text, source] = [message.slice(0, 2000), sourceId].map(maskAddresses)
       logger.renderer(complaint, `renderer: ${text} (${source}:${lineNumber})`)

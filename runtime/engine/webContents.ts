@@ -397,11 +397,14 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
   }
 
   /** Watches and confines every frame, also those that the engine keeps in a process of their own. */
-  #watchFrames(session: DevToolsSession): void {
-    this.#watchConsole(session)
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
+  #watchFrames(session: DevToolsSession, only?: Frame): void {
+    // Other frames may share the process of the page. Where no script speaks, the page itself does.
+    const frameOf = (context?: number) => only ?? (context === undefined ? this.mainFrame : this.#frameOf(context))
+    this.#watchConsole(session, frameOf)
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const within = session.session(sessionId)
-      this.#watchFrames(within)
+      // Workers speak for whoever has started them.
+      this.#watchFrames(within, targetInfo.type === 'iframe' ? { url: targetInfo.url } : (only ?? this.mainFrame))
       // It has waited for this, so that nothing in it ran before.
       within.send('Runtime.runIfWaitingForDebugger').catch(ignoreEnd)
     })
@@ -411,29 +414,30 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     Promise.all([...enable, confine, session.send('Target.setAutoAttach', autoAttach)]).catch(ignoreEnd)
   }
 
-  #watchConsole(session: DevToolsSession): void {
-    const report = (level: string, message: string, sourceId = '', lineNumber = 0) => {
+  #watchConsole(session: DevToolsSession, frameOf: (context?: number) => Frame | null): void {
+    const report = (frame: Frame | null, level: string, message: string, sourceId = '', lineNumber = 0) => {
       // The window opened blank, and what the engine says of that is nobody's.
       if (sourceId.startsWith('data:text/html')) return
       const { addresses } = this.#world
       const text = addresses.fromEngine(message)
-      this.emit('console-message', { level, message: text, sourceId: addresses.fromEngine(sourceId), lineNumber })
+      this.emit('console-message', { level, message: text, sourceId: addresses.fromEngine(sourceId), lineNumber, frame })
     }
-    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace, executionContextId }) => {
       const level = { warning: 'warning', error: 'error', assert: 'error', debug: 'debug' }[type as string] ?? 'info'
       const words = (args as { value?: unknown; description?: string }[]).map(
         ({ value, description }) => description ?? String(value),
       )
       const place = stackTrace?.callFrames[0]
-      report(level, words.join(' '), place?.url, place && place.lineNumber + 1)
+      report(frameOf(executionContextId), level, words.join(' '), place?.url, place && place.lineNumber + 1)
     })
-    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, url, lineNumber } }) => {
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const { text, exception, url, lineNumber, executionContextId } = exceptionDetails
       const thrown = exception?.description ?? String(exception?.value ?? '')
-      report('error', `${text} ${thrown.split('\n')[0]}`, url, lineNumber + 1)
+      report(frameOf(executionContextId), 'error', `${text} ${thrown.split('\n')[0]}`, url, lineNumber + 1)
     })
     // The engine's own complaints, about the network or the page's policy.
     session.on('Log.entryAdded', ({ entry: { level, text, url, lineNumber } }) => {
-      report(level === 'verbose' ? 'debug' : level, text, url, lineNumber === undefined ? 0 : lineNumber + 1)
+      report(frameOf(), level === 'verbose' ? 'debug' : level, text, url, lineNumber === undefined ? 0 : lineNumber + 1)
     })
   }
 
@@ -447,10 +451,14 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     session.on('Runtime.executionContextsCleared', () => this.#contexts.clear())
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: context }) => {
       // The engine says where a call comes from; what the page says about itself counts for nothing.
-      const frame = this.#frames.get(this.#contexts.get(context) ?? '') ?? null
+      const frame = this.#frameOf(context)
       const message = name === BINDING ? readMessage(payload) : null
       if (message) this.#receive(message, frame, context)
     })
+  }
+
+  #frameOf(context: number): Frame | null {
+    return this.#frames.get(this.#contexts.get(context) ?? '') ?? null
   }
 
   #receive(message: PageMessage, frame: Frame | null, context: number): void {
