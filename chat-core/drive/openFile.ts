@@ -2,6 +2,7 @@ import { getDriveFile, listVersions, restoreFile, trashFile, updateDriveFile, up
 import type { ApiClient } from '../api/client.ts'
 import { driveErrorText, isDeniedError, isGoneError } from '../api/driveErrors.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
+import type { PickedFile } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { withProgress } from './batchUpload.ts'
 import { changeRecord } from './changeRecord.ts'
@@ -52,6 +53,10 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
     })
   }
 
+  /** When the file was saved whose bytes left last. A corrected one may have the same name and size. */
+  let sentStamp: unknown
+  const stampOf = ({ blob }: PickedFile) => (blob instanceof File ? blob.lastModified : blob)
+
   const actions: OpenFileActions = {
     async openFile(fileId) {
       set({ ...closedFile, activeId: fileId, loadingFile: true })
@@ -93,9 +98,11 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
         'Kunne ikke laste opp den nye versjonen.',
         (client, { file_id: fileId, revision }) => {
           set({ upload: { name: picked.name, sent: 0, total: picked.size ?? 0, done: 0, count: 1 } })
+          sentStamp = stampOf(picked)
           return uploadVersion(client, fileId, picked, { revision, onProgress })
         },
-        file => file.current_version_id !== before && file.filename === picked.name && file.byte_size === picked.size,
+        file => sentStamp === stampOf(picked)
+          && file.current_version_id !== before && file.filename === picked.name && file.byte_size === picked.size,
         file => {
           show(file)
           set({ versions: [], loadingVersions: false })

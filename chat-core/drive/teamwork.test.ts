@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { getDriveFile, updateDriveFile } from '../api/drive.ts'
+import { getDriveFile, getFileContent, updateDriveFile } from '../api/drive.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
@@ -97,6 +97,19 @@ test.each(changes.flatMap(([what, ...rest]) => [[what, 'at once', ...rest], [wha
     expect([shown(room), room.drive.getState().actionError]).toEqual([expected, null])
   },
 )
+
+test('a corrected version goes up though the one before arrived without an answer', async () => {
+  const room = await openRoom(INGRID)
+  const { file_id: id } = await room.add('a')
+  const { addVersion, openFile } = room.drive.getState()
+  await openFile(id)
+  const { faults } = office.workspace
+  faults.add({ path: '/drive/', method: 'POST', cut: true, times: 1 })
+  faults.add({ path: '/drive/', method: 'GET', status: 503, times: 1 })
+  expect(await addVersion(newVersion)).toBe(false)
+  expect(await addVersion({ ...newVersion, blob: new Blob(['NY']) })).toBe(true)
+  expect(await (await getFileContent(room.client, id)).text()).toBe('NY')
+})
 
 test('what a colleague changed after an answer got lost is not changed over', async () => {
   const room = await openRoom(INGRID)
