@@ -54,6 +54,6 @@ export const withProgress = (sent: number, total: number) => ({ upload }: DriveF
   ({ upload: upload && { ...upload, sent, total } })
 
 /** A file that is picked twice is two objects, which say the same. */
-function signatureOf({ blob, name, size }: PickedFile): string {
+export function signatureOf({ blob, name, size }: PickedFile): string {
   return [name, size, blob instanceof File ? blob.lastModified : ''].join('|')
 }

@@ -2,9 +2,8 @@ import { getDriveFile, listVersions, restoreFile, trashFile, updateDriveFile, up
 import type { ApiClient } from '../api/client.ts'
 import { driveErrorText, isDeniedError, isGoneError } from '../api/driveErrors.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
-import type { PickedFile } from '../api/types.ts'
 import { sameAccount } from '../chat/accountChange.ts'
-import { withProgress } from './batchUpload.ts'
+import { signatureOf, withProgress } from './batchUpload.ts'
 import { changeRecord } from './changeRecord.ts'
 import { runChange } from './changes.ts'
 import { closedFile, replaceFile, withoutFile, type DriveWorld, type OpenFileActions } from './state.ts'
@@ -53,9 +52,8 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
     })
   }
 
-  /** When the file was saved whose bytes left last. A corrected one may have the same name and size. */
-  let sentStamp: unknown
-  const stampOf = ({ blob }: PickedFile) => (blob instanceof File ? blob.lastModified : blob)
+  /** The file whose bytes left last. A corrected one may have the same name and size. */
+  let lastSent = ''
 
   const actions: OpenFileActions = {
     async openFile(fileId) {
@@ -98,10 +96,10 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
         'Kunne ikke laste opp den nye versjonen.',
         (client, { file_id: fileId, revision }) => {
           set({ upload: { name: picked.name, sent: 0, total: picked.size ?? 0, done: 0, count: 1 } })
-          sentStamp = stampOf(picked)
+          lastSent = signatureOf(picked)
           return uploadVersion(client, fileId, picked, { revision, onProgress })
         },
-        file => sentStamp === stampOf(picked)
+        file => lastSent === signatureOf(picked)
           && file.current_version_id !== before && file.filename === picked.name && file.byte_size === picked.size,
         file => {
           show(file)

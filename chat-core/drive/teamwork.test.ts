@@ -107,7 +107,7 @@ test('a corrected version goes up though the one before arrived without an answe
   faults.add({ path: '/drive/', method: 'POST', cut: true, times: 1 })
   faults.add({ path: '/drive/', method: 'GET', status: 503, times: 1 })
   expect(await addVersion(newVersion)).toBe(false)
-  expect(await addVersion({ ...newVersion, blob: new Blob(['NY']) })).toBe(true)
+  expect(await addVersion({ ...newVersion, blob: new File(['NY'], 'ny.txt') })).toBe(true)
   expect(await (await getFileContent(room.client, id)).text()).toBe('NY')
 })
 
