@@ -191,7 +191,10 @@ test.each([['a secure', true], ['an open', false]])(
       database: { ...database, set: (key: string, value: string) => (entries.push(value), database.set(key, value)) },
     }
     let isShut = false
-    const world = rowsFrom(INGRID, (answer, isList) => (isShut ? new Response('{}', { status: isList ? 403 : 503 }) : answer))
+    const world = rowsFrom(INGRID, (answer, isList) => {
+      if (!isShut) return answer
+      return isList ? Response.json({ conversations: [] }) : new Response('{}', { status: 503 })
+    })
     let ingrid = await startChat(INGRID, machine, world)
     await ingrid.chat().startDirect(JONAS, undefined, { secure })
     const ref = ingrid.chat().activeId!

@@ -25,11 +25,12 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 test('a late answer to a dialog that is gone leaves the next one of its kind open', async () => {
   const chat = createChatStore()
-  const vault = createVaultStore(chat, { notices: createNoticeStore() })
-  const stores = { chat, vault, capabilities: createCapabilitiesStore(chat), shell: createShellStore(chat) }
+  const notices = createNoticeStore()
+  const vault = createVaultStore(chat, { notices })
+  const stores = { chat, notices, vault, capabilities: createCapabilitiesStore(chat), shell: createShellStore(chat) }
   const secret = { secret_id: 'ovn', name: 'Ovnen' }
   let answer = (_saved: typeof secret) => {}
-  vault.setState({ save: () => new Promise(resolve => (answer = resolve)) })
+  vault.setState({ saveChanges: () => new Promise(resolve => (answer = resolve)) })
   const page = document.body.appendChild(document.createElement('div'))
   await act(async () =>
     createRoot(page).render(
