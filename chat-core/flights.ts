@@ -44,10 +44,18 @@ export class SingleFlight {
   }
 }
 
-/** `soon`: nobody could answer. `later`: somebody said no, and may say something else another day. */
-export type Again = 'soon' | 'later' | 'never'
+/**
+ * `soon`: nobody could answer. `login`: the login had run out, and is mostly renewed in the next moment. `later`: somebody
+ * said no, and may say something else another day.
+ */
+export type Again = 'soon' | 'login' | 'later' | 'never'
 
-const pauses = { soon: { shortest: 5000, longest: 15_000 }, later: { shortest: 15_000, longest: 900_000 } }
+const pauses = {
+  soon: { shortest: 5000, longest: 15_000 },
+  // It may also be how a server says that the person may never do this.
+  login: { shortest: 5000, longest: 900_000 },
+  later: { shortest: 15_000, longest: 900_000 },
+}
 
 /**
  * Asks now, and again whenever the question wants that, each time after a longer pause. Answers how to stop; an answer

@@ -89,7 +89,8 @@ export function createCastStore(chat: ChatStore, { clock = systemClock }: { cloc
           isSure = false
           // A login that has run out is renewed only while its account is open.
           const mayPass = isUnanswered(error) || showing.client === chat.getState().client
-          return mayPass && whenToAskAgain(error) === 'soon' ? 'soon' : 'never'
+          const again = whenToAskAgain(error)
+          return mayPass && again !== 'later' ? again : 'never'
         }
       }, clock)
     }

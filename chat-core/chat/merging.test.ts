@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { whenToAskAgain, ZeltoHttpError } from '../api/client.ts'
 import type { Conversation, Message, PendingMessage } from '../api/types.ts'
 import { systemClock } from '../clock.ts'
 import { askAgain, runWithConcurrency, SingleFlight, type Again } from '../flights.ts'
@@ -93,17 +94,21 @@ test('ten calls during a run lead to one more, also when the first fails', async
 })
 
 test('a question is soon put again to a server that is away, and ever more rarely to one that says no', async () => {
-  const answers: Again[] = ['soon', 'soon', 'soon', 'soon', ...Array.from<Again>({ length: 8 }).fill('later'), 'soon', 'never']
-  const pauses: number[] = []
-  await new Promise<void>(done => {
-    const question = async () => {
-      const answer = answers.shift()!
-      if (answer === 'never') done()
-      return answer
-    }
-    askAgain(question, { ...systemClock, setTimeout: (run, ms) => (pauses.push(ms / 1000), run()) })
-  })
-  expect(pauses).toEqual([5, 10, 15, 15, 30, 60, 120, 240, 480, 900, 900, 900, 15])
+  /** In seconds, after each of the answers. */
+  const pausesAfter = async (...answers: Again[]) => {
+    const pauses: number[] = []
+    await new Promise<void>(done => {
+      const question = async () => answers.shift() ?? (done(), 'never')
+      askAgain(question, { ...systemClock, setTimeout: (run, ms) => (pauses.push(ms / 1000), run()) })
+    })
+    return pauses
+  }
+  const many = (answer: Again, length: number) => Array.from<Again>({ length }).fill(answer)
+  expect(await pausesAfter(...many('soon', 4), ...many('later', 8), 'soon'))
+    .toEqual([5, 10, 15, 15, 30, 60, 120, 240, 480, 900, 900, 900, 15])
+  // A login that has run out is renewed in the next moment, or never.
+  expect(await pausesAfter(...many(whenToAskAgain(new ZeltoHttpError(401, 'x')), 9)))
+    .toEqual([5, 10, 20, 40, 80, 160, 320, 640, 900])
 })
 
 test('a few lanes work through a list once for each key, and answer in its order', async () => {

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { isUnanswered, whenToAskAgain, ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { isUnanswered, whenToAskAgain, type ApiClient } from '../api/client.ts'
 import {
   getVaultSecret, isStaffSession, listVaultSecrets, loadVaultAudit, revealVaultSecret,
   setVaultSecretStatus, shareVaultSecret, unshareVaultSecret, updateVaultSecret, type VaultAuditEvent, type VaultDetail,
@@ -209,8 +209,8 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
             supported = await isStaffSession(chat.getState().client)
           } catch (error) {
             again = whenToAskAgain(error)
-            // A login that has run out is mostly renewed in the next moment, and the vault stays. No secret is seen meanwhile.
-            if (error instanceof ZeltoHttpError && error.status === 401) {
+            // The vault stays until the login is renewed. No secret is seen meanwhile.
+            if (again === 'login') {
               if (isWanted()) get().hide()
               return again
             }
