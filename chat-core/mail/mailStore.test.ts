@@ -351,7 +351,7 @@ test('an answer from another mailbox is found again when nobody heard that it we
 
 test('a mail that fails behind a closed composer is told of and still there', async () => {
   const { mail, notices } = await openMail()
-  mail.getState().enter()
+  const leave = mail.getState().enter()
   mail.getState().startCompose({ to: [JONAS], body: 'Viktig' })
   workspace.faults.add({ path: '/messages/send', status: 400, delay: 30, times: 1 })
   const pressed = press(mail)
@@ -363,6 +363,34 @@ test('a mail that fails behind a closed composer is told of and still there', as
   expect(mail.getState()).toMatchObject({ writing: { body: 'Noe annet' }, sendError: null, sending: false })
   mail.getState().closeCompose()
   expect(mail.getState().writing?.body).toBe('Viktig')
+
+  // Whoever has left the section is told, until they are back at the mail.
+  workspace.faults.add({ path: '/messages/send', status: 400, times: 1 })
+  leave()
+  expect(await press(mail)).toBe(false)
+  expect(notices.getState().notices).toHaveLength(1)
+  mail.getState().enter()
+  expect([mail.getState().sendError, notices.getState().notices]).toEqual([NOT_SENT, []])
+})
+
+test('another account hears whose mail failed, not whom it was for, and nobody does after a sign-out', async () => {
+  const { chat, mail, notices } = await openMail()
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  const failBehind = async (leave: () => Promise<void>) => {
+    mail.getState().startCompose({ to: ['kari@x.no'], body: 'Viktig' })
+    workspace.faults.add({ path: '/messages/send', status: 400, delay: 100, times: 1 })
+    const pressed = press(mail)
+    await leave()
+    expect(await pressed).toBe(false)
+  }
+  await failBehind(() => chat.getState().adoptSession(sessionOf(JONAS)))
+  expect(told()).toEqual([`Fra ${INGRID}: ${NOT_SENT}`])
+  await chat.getState().switchAccount(0)
+  mail.getState().enter()
+  expect([mail.getState().writing?.body, mail.getState().sendError, told()]).toEqual(['Viktig', NOT_SENT, []])
+  mail.getState().closeCompose()
+  await failBehind(() => chat.getState().signOut())
+  expect(told()).toEqual([])
 })
 
 test('pages follow each other, and none of them gets into another list', async () => {

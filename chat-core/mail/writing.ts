@@ -85,18 +85,28 @@ export function createWriting(world: MailWorld): WritingActions & {
   }
 
   function bringBack(draft = waiting.get(account())?.at(-1)): void {
-    if (get().compose || !draft) return
-    owner = account()
-    forget(owner, draft.compose.key)
-    set({ ...draft, sending: leaving.has(draft.compose.key) })
-    // From here on the mail says it itself.
-    world.notices.getState().dismiss(placeOf(draft.compose.key))
+    if (!get().compose && draft) {
+      owner = account()
+      forget(owner, draft.compose.key)
+      set({ ...draft, sending: leaving.has(draft.compose.key) })
+    }
+    // From here on the mail says itself why it is still here.
+    const { compose } = get()
+    if (compose) world.notices.getState().dismiss(placeOf(compose.key))
   }
 
   /** A mail that didn't go while another one was open shows again as soon as there is room for it. */
   function bringBackFailed(): void {
     const draft = waiting.get(account())?.findLast(one => one.sendError !== null && !leaving.has(one.compose.key))
     if (isShown && draft) bringBack(draft)
+  }
+
+  /** Names whom it was for, since another mail may be open. In another account it names only who has sent it. */
+  function tellFailure(from: string, { key, to, text }: { key: number; to: readonly string[]; text: string }): void {
+    const sender = chat().accounts.find(session => accountId(session) === from)
+    if (!sender) return
+    const about = from === account() ? namesText(to) : `Fra ${sender.me}`
+    world.notices.getState().tell({ place: placeOf(key), about, text, tone: 'error' })
   }
 
   function closeComposer(): void {
@@ -207,10 +217,7 @@ export function createWriting(world: MailWorld): WritingActions & {
           waiting.set(from, (waiting.get(from) ?? []).map(one => (one.compose.key === key ? { ...one, sendError: text } : one)))
           bringBackFailed()
         }
-        if (!isOpen() || !isShown) {
-          // Another one may be open, which this says nothing about.
-          world.notices.getState().tell({ place: placeOf(key), about: namesText(draft.to), text, tone: 'error' })
-        }
+        if (!isOpen() || !isShown) tellFailure(from, { key, to: draft.to, text })
         throw outcome.state === 'failed' ? outcome.error : new Error(text)
       }
       if (isOpen()) replaceWith(null)
