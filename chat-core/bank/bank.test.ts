@@ -3,7 +3,7 @@ import type { BankSummary } from '../api/bank.ts'
 import { createWire, INGRID, JONAS } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
-import { createBankStore, hasBank } from './bankStore.ts'
+import { createBankStore, hasBank, payPlace } from './bankStore.ts'
 import {
   accountLabel, bookedBalancesByCurrency, entryCounterparty, entryDirection, fetchedAgoText,
 } from './formats.ts'
@@ -27,7 +27,7 @@ async function openBank() {
     clock: { now: Date.now, setTimeout: run => setTimeout(run, 5), clearTimeout: timer => clearTimeout(timer as never) },
   })
   const told = () => notices.getState().notices.map(({ text }) => text)
-  return { bank: store.getState, chat, sent, store, told, wire }
+  return { bank: store.getState, chat, notices, sent, store, told, wire }
 }
 
 const slowly = (path: string, more: object = {}) => office.workspace.faults.add({ path, delay: 80, times: 1, ...more })
@@ -137,7 +137,7 @@ test('an approval is not sent again while its answer is on its way, though the a
 })
 
 test('one approval at a time, and its result finds the person', async () => {
-  const { bank, chat, sent, told } = await openBank()
+  const { bank, chat, notices, sent, told } = await openBank()
   await bank().openPayment('kaffe', { company: 'solbakken' })
   slowly('/approve')
   const approving = [bank().approve('kaffe'), bank().approve('kaffe')]
@@ -148,12 +148,15 @@ test('one approval at a time, and its result finds the person', async () => {
   expect(bank()).toMatchObject({ paymentId: 'strom-april', approval: null, notice: null, approving: null })
   expect(told()).toEqual([`Kaffebrenneriet Nord, 7 272,60 NOK: ${SENT}`])
 
-  // With nothing in the way, the payment comes back with what became of it.
+  // With nothing in the way, the payment comes back with what became of it, and that is told once.
+  const leave = notices.getState().watch(payPlace('solbakken'))
   slowly('/approve')
   const second = bank().approve('strom-april')
   bank().closePayment()
   await second
   expect(bank()).toMatchObject({ paymentId: 'strom-april', approval: { status: 'Venter på signering' }, notice: { text: SENT } })
+  expect(told()).toHaveLength(1)
+  leave()
 
   // Another company is on the screen by then, and stays there.
   await bank().openPayment('egg-uke-1')

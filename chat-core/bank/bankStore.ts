@@ -68,6 +68,9 @@ const nothing: BankFields = {
 
 const ENTRIES_OF_ACCOUNT = 60
 
+/** A company's lists in Pay. Over them a payment opens by itself once the bank has it, and says so. */
+export const payPlace = (company: string) => `pay ${company}`
+
 type World = { notices: NoticeStore; clock?: Clock }
 
 /** A company's accounts and payments. Nothing of them is written down on the device. */
@@ -105,9 +108,11 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
       const state = get()
       const isOpen = state.paymentId === paymentId && state.company === company
       if (!isOpen) {
-        notices.getState().tell({ place: placeOf(company, paymentId), about: nameOf(payment), ...notice })
         const isInTheWay = state.paymentId !== null || (state.company || chat.getState().company) !== company
-        if (isInTheWay || notice.tone === 'error') return
+        const opens = !isInTheWay && notice.tone !== 'error'
+        const place = opens ? payPlace(company) : placeOf(company, paymentId)
+        notices.getState().tell({ place, about: nameOf(payment), ...notice })
+        if (!opens) return
       }
       void get().openPayment(paymentId, { company, quiet: true })
       set({ notice, ...(approval && { approval }) })

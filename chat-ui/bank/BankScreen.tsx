@@ -1,10 +1,11 @@
 import { useEffect, useRef } from 'react'
-import type { BankState, BankView } from '../../chat-core/bank/bankStore.ts'
+import { payPlace, type BankState, type BankView } from '../../chat-core/bank/bankStore.ts'
 import { ListScreen, ScrollArea, TabStrip, walkRows, type Tab } from '../kit/index.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useBank, useChat, useStores, type Stores } from '../stores.tsx'
+import { useToldHere } from '../useToldHere.ts'
 import { BankAccountDetail } from './BankAccountDetail.tsx'
 import { BankConnectionNote } from './BankNotices.tsx'
 import { BankOverview } from './BankOverview.tsx'
@@ -20,6 +21,7 @@ export function BankScreen() {
   const mustAsk = useBank(({ summary, loading, error }) => !summary && !loading && !error)
   const hasPayment = useBank(state => state.paymentId !== null)
   const hasAccount = useBank(state => state.accountId !== null)
+  useToldHere(payPlace(company))
   useReload(() => reload(bank))
   useRecovery(() => hasFailed(bank.getState()), () => reload(bank))
   useEffect(() => {
