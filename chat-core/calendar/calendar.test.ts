@@ -3,7 +3,7 @@ import type { CalendarEvent } from '../api/calendar.ts'
 import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
-import { CALENDAR_PLACE, calendarEventsInView, createCalendarStore, openCalendarEvent } from './calendarStore.ts'
+import { calendarEventsInView, calendarPlace, createCalendarStore, openCalendarEvent } from './calendarStore.ts'
 import { calendarEventKey, calendarEventsByDay, calendarEventsOnDay, eventMinuteOfDay } from './events.ts'
 import { calendarTitleFor, eventTimeText } from './texts.ts'
 import { calendarFetchWindow, calendarMonthEnd, calendarStep, calendarToday, type CalendarView } from './windows.ts'
@@ -111,12 +111,17 @@ test('an answer that comes late names its event', async () => {
     await leave()
     await answering
   }
-  const leave = notices.getState().watch(CALENDAR_PLACE)
+  const leave = notices.getState().watch(calendarPlace('solbakken'))
   await answerAndLeave(() => calendar().open('besok'))
   expect([calendar().notice?.text, told()]).toEqual([`${name}: Kunne ikke svare. Prøv igjen.`, []])
   leave()
+  // The calendar of another company knows nothing of it.
+  notices.getState().watch(calendarPlace('fjordfrakt'))
   await answerAndLeave(() => chat.getState().selectCompany('fjordfrakt'))
   expect([calendar().notice, told()]).toEqual([null, [`${name}: Kunne ikke svare. Prøv igjen.`]])
+  await chat.getState().selectCompany('solbakken')
+  await calendar().answer('messe', 'declined')
+  expect(told()).toEqual([])
 })
 
 test('one odd event hides none of the others', async () => {

@@ -64,8 +64,8 @@ const nothing: CalendarFields = {
   loading: false, refreshing: false, error: null, openUid: null, openStart: null, answering: null, notice: null,
 }
 
-/** Where the calendar says what became of an answer. */
-export const CALENDAR_PLACE = 'calendar'
+/** Where the calendar of a company says what became of an answer. */
+export const calendarPlace = (company: string) => `calendar ${company}`
 
 /** The calendar of the company that is chosen in the chat. */
 export function createCalendarStore(chat: ChatStore, { notices }: { notices: NoticeStore }): CalendarStore {
@@ -141,6 +141,7 @@ export function createCalendarStore(chat: ChatStore, { notices }: { notices: Not
         ({ text: get().openUid === uid ? text : `${title}: ${text}`, tone })
       const done = () => ({ answering: get().answering === uid ? null : get().answering })
       set({ answering: uid, notice: null })
+      notices.getState().dismiss(calendarPlace(company))
       try {
         await answerCalendarEvent(client(), company, uid, partstat)
         if (!isCurrent()) return
@@ -150,7 +151,7 @@ export function createCalendarStore(chat: ChatStore, { notices }: { notices: Not
       } catch (error) {
         const notice = failure(error, 'Kunne ikke svare. Prøv igjen.')
         if (isCurrent()) set({ ...done(), notice: named(notice) })
-        if (isSameAccount()) notices.getState().tell({ place: CALENDAR_PLACE, about: title, ...notice })
+        if (isSameAccount()) notices.getState().tell({ place: calendarPlace(company), about: title, ...notice })
       }
     },
 

@@ -389,6 +389,8 @@ test('whoever has gone on reads what they said, and didn\'t reach anybody', asyn
   feed().openPost(place)
   await feed().sendComment()
   expect(told()).toEqual(['Innlegget fra Jonas Berg: Kunne ikke bekrefte. Prøv igjen.'])
+  await feed().react(feed().posts.find(({ post_id }) => post_id === id)!, '👍', true)
+  expect(told()).toEqual([])
 })
 
 test('a reaction that is given while the list loads stands, and one runs at a time', async () => {

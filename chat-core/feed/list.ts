@@ -95,6 +95,7 @@ export function createFeedList(core: FeedCore): FeedListActions {
     if (get().busy) return
     const isCurrent = sameAccount(chat.getState)
     set({ busy: true, error: null })
+    notices.getState().dismiss(newsPlaces.list)
     try {
       const answer = await call(chat.getState().client)
       if (!isCurrent()) return

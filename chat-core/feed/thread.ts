@@ -200,6 +200,7 @@ export function createFeedThread({ chat, get, notices, set }: FeedCore): FeedThr
       const { account, thread: place } = get()
       if (!place) return
       const isSameAccount = sameAccount(chat.getState)
+      notices.getState().dismiss(newsPlaces.post(place))
       try {
         await unlessGone(deleteFeedPost(chat.getState().client, place.company, place.postId))
         changeDraft(account, place, emptyDraft)
@@ -217,6 +218,7 @@ export function createFeedThread({ chat, get, notices, set }: FeedCore): FeedThr
       if (!place) return
       const isSameAccount = sameAccount(chat.getState)
       const isCurrent = () => isSameAccount() && isOpen(place)
+      notices.getState().dismiss(newsPlaces.post(place))
       try {
         await unlessGone(deleteFeedComment(chat.getState().client, place.company, place.postId, commentId))
         if (!isCurrent()) return

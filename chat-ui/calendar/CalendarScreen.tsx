@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef } from 'react'
 import type { CalendarEvent } from '../../chat-core/api/calendar.ts'
 import {
-  CALENDAR_PLACE, calendarAnchor, calendarEventsInView, openCalendarEvent,
+  calendarAnchor, calendarEventsInView, calendarPlace, openCalendarEvent,
 } from '../../chat-core/calendar/calendarStore.ts'
 import { calendarEventKey } from '../../chat-core/calendar/events.ts'
 import { calendarToday } from '../../chat-core/calendar/windows.ts'
@@ -108,7 +108,7 @@ function Days({ anchor, me, width }: { anchor: string; me: string; width: number
 
 function Banners() {
   const { calendar } = useStores()
-  useToldHere(CALENDAR_PLACE)
+  useToldHere(calendarPlace(useCalendar(state => state.company)))
   const notice = useCalendar(state => state.notice)
   const error = useCalendar(state => state.error)
   const { dismissNotice, refresh } = calendar.getState()

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
-import { createRoot } from 'react-dom/client'
+import { createRoot, type Root } from 'react-dom/client'
 import { expect, test, vi } from 'vitest'
 import { createChatStore } from '../../chat-core/chat/chatStore.ts'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
@@ -21,9 +21,10 @@ test('a switch that could not be saved shows what holds and why, until the next 
   const notices = createNoticeStore()
   const stores = { chat: createChatStore({ notices }), notices } as Partial<Stores> as Stores
   const root = createRoot(page)
-  await act(async () => root.render(
+  const show = (to: Root) => act(async () => to.render(
     <StoresProvider stores={stores}><SettingsToggleRow label="Rettskriving" value onChange={onChange} /></StoresProvider>,
   ))
+  await show(root)
   const toggle = page.querySelector('input')!
   for (const text of ['Profilen er full.', 'Kunne ikke lagre. Prøv igjen.', '']) {
     await act(async () => toggle.click())
@@ -39,4 +40,10 @@ test('a switch that could not be saved shows what holds and why, until the next 
   await act(async () => root.unmount())
   answer()
   await expect.poll(() => notices.getState().notices).toMatchObject([{ text: 'Rettskriving: Profilen er full.' }])
+
+  // What is saved at the next try has no failure left to tell of.
+  answers.push(null)
+  await show(createRoot(page))
+  await act(async () => page.querySelector('input')!.click())
+  expect(notices.getState().notices).toEqual([])
 })

@@ -1,5 +1,5 @@
 /** What every section of the settings is made of: cards with rows. A row tells by itself when its change failed. */
-import { useId, useState, type ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { errorText } from '../../chat-core/api/errorText.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { classes, Pressable, Switch, Text } from '../kit/index.ts'
@@ -46,12 +46,13 @@ export function RowError({ text }: { text: string }) {
 /** Runs what a row changes, and answers the text of its last failure. `about` names it to whoever has closed the settings. */
 export function useRowAction(about: string, failed = 'Kunne ikke lagre. Prøv igjen.') {
   const { chat, notices } = useStores()
-  const place = `setting ${useId()}`
+  const place = `setting ${about}`
   useToldHere(place)
   const [error, setError] = useState('')
   const run = async (action: () => unknown) => {
     const isCurrent = sameAccount(chat.getState)
     setError('')
+    notices.getState().dismiss(place)
     try {
       await action()
     } catch (failure) {
