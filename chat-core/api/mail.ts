@@ -1,4 +1,5 @@
 /** The person's own mailboxes, as the server mirrors them. Mail is personal, so no call names a company. */
+import { inOneLine } from '../text/inOneLine.ts'
 import { isRecord, textOf } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
 import type { ApiClient } from './client.ts'
@@ -158,7 +159,8 @@ export async function sendMail(client: ApiClient, mail: OutgoingMail): Promise<v
     to,
     ...(cc.length > 0 && { cc }),
     ...(bcc.length > 0 && { bcc }),
-    subject: subject.trim() || '(uten emne)',
+    // A mail server may copy it into the header, where a new line begins a field of its own.
+    subject: inOneLine(subject) || '(uten emne)',
     body_text: text,
     ...(replyToEmailId && { reply_to_email_id: replyToEmailId }),
     ...(gmailThreadId && { gmail_thread_id: gmailThreadId }),

@@ -43,8 +43,8 @@ export function uniqueAddresses(list: readonly string[], excluded: ReadonlySet<s
 }
 
 export function nameWithAddress(name: string | null | undefined, address: string): string {
-  const shown = withoutDirectionMarks(withoutQuotes(name ?? ''))
-  return shown ? `${shown} <${address}>` : address
+  const shown = withoutQuotes(name ?? '')
+  return withoutDirectionMarks(shown ? `${shown} <${address}>` : address)
 }
 
 /** Who stands in the list: the sender, or the recipients of what the person sent. */
@@ -66,14 +66,18 @@ export function replyRecipients(
 ): { to: string[]; cc: string[] } {
   const mine = new Set(uniqueAddresses(own))
   const sender = parseMailAddress(message.from_email ?? '').address
-  const to = message.to_addresses ?? []
+  const to = receiversIn(message.to_addresses)
   const orSender = (addresses: string[]) => (addresses.length > 0 ? addresses : uniqueAddresses([sender]))
   if (!all) {
     const isMine = message.direction === 'outbound' || mine.has(sender)
     return { to: isMine ? orSender(uniqueAddresses(to)) : uniqueAddresses([sender]), cc: [] }
   }
   const recipients = orSender(uniqueAddresses([sender, ...to], mine))
-  return { to: recipients, cc: uniqueAddresses(message.cc_addresses ?? [], new Set([...mine, ...recipients])) }
+  return { to: recipients, cc: uniqueAddresses(receiversIn(message.cc_addresses), new Set([...mine, ...recipients])) }
 }
+
+/** A mail may name groups without telling who is in them, such as "undisclosed-recipients:;". */
+const receiversIn = (addresses: readonly string[] | null | undefined) =>
+  (addresses ?? []).filter(address => address.includes('@'))
 
 const withoutQuotes = (name: string) => name.replace(/^"/, '').replace(/"$/, '').trim()

@@ -34,6 +34,7 @@ describe('addresses', () => {
     ['a mail', { cc_addresses: cc }, false, ['kari@x.no'], []],
     ['a mail, to all', { cc_addresses: cc, to_addresses: ['meg@x.no', 'ola@x.no'] }, true, ['kari@x.no', 'ola@x.no'], ['per@x.no']],
     ['one of my own', { direction: 'outbound', from_email: 'meg@x.no', to_addresses: ['ola@x.no'] }, false, ['ola@x.no'], []],
+    ['a blind copy, to all', { to_addresses: ['undisclosed-recipients:;'], cc_addresses: ['Venner:;'] }, true, ['kari@x.no'], []],
     ['a note to myself, to all', { direction: 'outbound', from_email: 'meg@x.no' }, true, ['meg@x.no'], []],
   ])('an answer to %s', (_what, more, all, to, copy) =>
     expect(replyRecipients(message(more), { all, own })).toEqual({ to, cc: copy }))
@@ -46,6 +47,8 @@ describe('addresses', () => {
 
 test('subjects get their prefix once', () => {
   expect(['Hei', 'SV: Hei', ' ', 'VS: Hei'].map(replySubject)).toEqual(['Re: Hei', 'SV: Hei', 'Re:', 'Re: VS: Hei'])
+  // A line of its own would be a field of the header.
+  expect(replySubject('Tilbud\r\nBcc: alle@x.no')).toBe('Re: Tilbud Bcc: alle@x.no')
   expect(['Hei', 'vs: Hei', null, 'Re: Hei'].map(forwardSubject)).toEqual(['Fwd: Hei', 'vs: Hei', 'Fwd:', 'Fwd: Re: Hei'])
 })
 

@@ -1,6 +1,7 @@
 /** Subjects, and what stands under an answer or a forwarded mail. */
 import type { MailMessage } from '../api/mail.ts'
 import { htmlToText } from '../text/htmlText.ts'
+import { inOneLine } from '../text/inOneLine.ts'
 import { nameWithAddress } from './addresses.ts'
 import { mailFullDate, mailQuoteDate } from './dates.ts'
 
@@ -8,7 +9,7 @@ export const replySubject = (subject?: string | null) => withPrefix('Re:', /^(?:
 export const forwardSubject = (subject?: string | null) => withPrefix('Fwd:', /^(?:fwd|fw|vs|wg):/i, subject)
 
 function withPrefix(prefix: string, known: RegExp, subject: string | null | undefined): string {
-  const text = (subject ?? '').trim()
+  const text = inOneLine(subject)
   return known.test(text) ? text : `${prefix} ${text}`.trim()
 }
 
@@ -36,7 +37,7 @@ export function forwardedMessageText(message: MailMessage): string {
     FORWARD_LINE,
     `Fra: ${nameWithAddress(from_name, from_email ?? '')}`,
     `Dato: ${mailFullDate(received_at)}`,
-    `Emne: ${(subject ?? '').trim() || '(uten emne)'}`,
+    `Emne: ${inOneLine(subject) || '(uten emne)'}`,
     `Til: ${(to_addresses ?? []).join(', ')}`,
     ...(cc_addresses?.length ? [`Kopi: ${cc_addresses.join(', ')}`] : []),
     '',

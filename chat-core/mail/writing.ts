@@ -5,6 +5,7 @@ import {
   aiWriteMail, getMailThreadMessages, listMailThreads, sendMail, type MailMessage, type OutgoingMail,
 } from '../api/mail.ts'
 import { sendOnce, type LostTry } from '../sendOnce.ts'
+import { inOneLine } from '../text/inOneLine.ts'
 import { namesText } from '../text/names.ts'
 import { replyRecipients, uniqueAddresses } from './addresses.ts'
 import { isChanged, senderOf, textToSend, writingOf } from './drafts.ts'
@@ -298,7 +299,8 @@ async function wasSent(client: ApiClient, { before, work: { mail, thread } }: Lo
   const recipients = (addresses: readonly string[] | null = []) => uniqueAddresses(addresses ?? []).toSorted().join()
   const isThis = (message: MailMessage) =>
     message.direction === 'outbound'
-    && words(message.body_text) === words(mail.text)
+    // Mail servers break lines anew.
+    && inOneLine(message.body_text) === inOneLine(mail.text)
     && recipients(message.to_addresses) === recipients(mail.to)
   const threads = thread
     ? [{ thread_id: thread, connection_id: mail.connectionId }]
@@ -310,6 +312,3 @@ async function wasSent(client: ApiClient, { before, work: { mail, thread } }: Lo
   }
   return false
 }
-
-/** Mail servers break lines anew. */
-const words = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim()

@@ -1,3 +1,5 @@
+import { withoutDirectionMarks } from '../../common/fileNames.ts'
+
 /** `kari.nordmann@firma.no` is shown as "Kari Nordmann" where no name is known. */
 export function displayNameFromEmail(email: string): string {
   return localPart(email)
@@ -24,7 +26,8 @@ export function typingLine(names: readonly string[]): string {
 
 /** The name of a mail's sender; mail programs like to put it in quotes. */
 export function senderDisplayName(displayName: string | null | undefined, email: string): string {
-  return (displayName ?? '').replace(/^"/, '').replace(/"$/, '').trim() || localPart(email) || email
+  const name = (displayName ?? '').replace(/^"/, '').replace(/"$/, '').trim()
+  return withoutDirectionMarks(name || localPart(email) || email)
 }
 
 /** Sorts names the way Norwegians do, with æ, ø and å last. */

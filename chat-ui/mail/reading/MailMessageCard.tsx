@@ -63,7 +63,7 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
             >
               <Text lines={2}>
                 <strong><bdi>{name}</bdi></strong>{' '}
-                {!isMine && from_name && <span className={styles.address}>{from_email}</span>}
+                {!isMine && from_name && <Text className={styles.address}>{from_email}</Text>}
               </Text>
             </Pressable>
             <span className={styles.date}>{mailFullDate(message.received_at)}</span>
