@@ -5,10 +5,20 @@ export type FileTone =
 /** `short` stands on the badge: four characters at most. */
 export type FileKind = { tone: FileTone; short: string }
 
-/** What kind of file this is, by its type and, where that says little, by the end of its name. */
+/** What systems run when somebody opens it. */
+const PROGRAM = /\.(app|bat|cmd|com|cpl|exe|hta|jar|js|jse|lnk|msi|msp|pif|pkg|ps1|scr|vbe|vbs|wsf)$/i
+
+/** The ending of a program's name in capitals, whatever its sender calls it; null for other files. */
+export const programEnding = (fileName: string | null | undefined): string | null =>
+  PROGRAM.exec(fileName ?? '')?.[1]!.toUpperCase() ?? null
+
+/**
+ * What kind of file this is, by its type and, where that says little, by the end of its name. The system goes by the name
+ * when it runs a program, so there the type says nothing.
+ */
 export function fileKindOf(mimeType: string | null | undefined, fileName: string | null | undefined): FileKind {
   const type = (mimeType ?? '').toLowerCase().split(';')[0]!.trim()
-  if (Object.hasOwn(fileKindTable, type)) {
+  if (Object.hasOwn(fileKindTable, type) && !programEnding(fileName)) {
     const [tone, short] = fileKindTable[type]!
     return { tone, short }
   }

@@ -16,6 +16,9 @@ test.each([
   ['image/jpeg', 'kake.jpg', 'image', 'JPG'],
   ['constructor', '', 'other', 'FIL'],
   [null, undefined, 'other', 'FIL'],
+  ['application/pdf', 'Faktura.exe', 'other', 'EXE'],
+  ['text/plain', 'rydd.BAT', 'text', 'BAT'],
+  ['application/pdf', 'Faktura.docx', 'pdf', 'PDF'],
 ])('%s named %s is %s with the badge %s', (type, name, tone, short) => {
   expect(fileKindOf(type, name)).toEqual({ tone, short })
 })

@@ -1,3 +1,5 @@
+import { programEnding } from '../../common/fileKinds.ts'
+
 const LABELS: Readonly<Record<string, string>> = {
   'application/pdf': 'PDF-dokument',
   'application/msword': 'Word-dokument',
@@ -19,6 +21,8 @@ const LABELS: Readonly<Record<string, string>> = {
 
 /** What a person calls this kind of file. */
 export function fileTypeLabel(mimeType: string | null | undefined, fileName = ''): string {
+  const program = programEnding(fileName)
+  if (program) return `${program}-fil`
   const mime = (mimeType ?? '').split(';')[0]!.trim().toLowerCase()
   if (Object.hasOwn(LABELS, mime)) return LABELS[mime]!
   const subtype = mime.split('/')[1]

@@ -58,6 +58,7 @@ test.each([
   ['', 'report.final.docx', 'DOCX-fil'],
   ['application/x-thing; charset=x', 'notes.backup123', 'X-THING-fil'],
   ['', 'notes', 'Ukjent filtype'],
+  ['application/pdf', 'Faktura.pdf.exe', 'EXE-fil'],
 ])('a file of type "%s" named %s is shown as "%s"', (type, name, label) => {
   expect(fileTypeLabel(type, name)).toBe(label)
 })
@@ -76,6 +77,7 @@ test('names, initials and typing lines', () => {
   expect(people.map(initialsFor)).toEqual(['SE', 'ÅS', 'KM', '?'])
   expect(senderDisplayName('"Kari Moe"', 'kari@firma.no')).toBe('Kari Moe')
   expect(senderDisplayName('""', 'kari@firma.no')).toBe('kari')
+  expect(senderDisplayName('\u202eeoM iraK', 'ond@x.no')).toBe('eoM iraK')
   expect([[], ['Kari', ''], ['Kari', 'Ola'], ['a', 'b', 'c']].map(typingLine)).toEqual([
     '',
     'Kari skriver…',

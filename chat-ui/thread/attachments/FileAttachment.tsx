@@ -1,4 +1,5 @@
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
+import { programEnding } from '../../../common/fileKinds.ts'
 import { Icon } from '../../icons/index.ts'
 import { classes, Pressable, Text } from '../../kit/index.ts'
 import type { AttachmentProps } from './AttachmentList.tsx'
@@ -8,7 +9,8 @@ import { useSaveAttachment } from './useSaveAttachment.ts'
 export function FileAttachment({ place, attachment, mine }: AttachmentProps) {
   const { name, content_type: type = '', size_bytes: size } = attachment
   const { save, failed, canSave } = useSaveAttachment(place, name || 'fil')
-  const kind = type.split(/[/;]/)[1]?.toUpperCase()
+  const program = programEnding(name)
+  const kind = program ?? type.split(/[/;]/)[1]?.toUpperCase()
   const about = [formatFileSize(size), kind].filter(Boolean).join(' · ')
   return (
     <Pressable
@@ -17,7 +19,7 @@ export function FileAttachment({ place, attachment, mine }: AttachmentProps) {
       onPress={save}
     >
       <span className={classes(styles.badge, mine && styles.mine)} aria-hidden>
-        {type === 'application/pdf' ? '📄' : type.startsWith('video/') ? '🎞' : '📎'}
+        {program ? '📎' : type === 'application/pdf' ? '📄' : type.startsWith('video/') ? '🎞' : '📎'}
       </span>
       <span>
         <Text as="div" lines={1} weight="600" className={styles.name}>{name || 'Fil'}</Text>
