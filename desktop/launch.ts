@@ -1,5 +1,5 @@
 /** What this launch was asked for: by its command line, and in development builds by its environment. */
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs'
 import type { PlatformApp } from './platform.ts'
 import { absoluteFolder, developmentOrigin } from './policy.ts'
 
@@ -38,10 +38,12 @@ function configureRuntimeIdentity(app: PlatformApp, profileOverride: string | nu
   if (profile) app.setPath('userData', profile)
 }
 
-/** Why the profile folder can't be used; null when it can. */
-export function profileProblem(profile: string): string | null {
+/** Why the profile folder can't be used; null when it can. Nobody else on the machine may read it. */
+export function profileProblem({ profile, ownProfile }: Pick<Launch, 'profile' | 'ownProfile'>): string | null {
   try {
-    mkdirSync(profile, { recursive: true })
+    const isNew = mkdirSync(profile, { recursive: true, mode: PRIVATE }) !== undefined
+    // A folder that the person has named may hold other things too.
+    if (!isNew && ownProfile) closeToOthers(profile)
     accessSync(profile, constants.R_OK | constants.W_OK)
     return null
   } catch (error) {
@@ -50,5 +52,15 @@ export function profileProblem(profile: string): string | null {
       `Zelto Chat can't write its profile folder ${profile} (${code}). ` +
       'Make it writable, or name another with --user-data-dir=DIR.'
     )
+  }
+}
+
+const PRIVATE = 0o700
+
+function closeToOthers(folder: string): void {
+  try {
+    chmodSync(folder, PRIVATE)
+  } catch {
+    // Some network drives know no such rights, and the app works there all the same.
   }
 }

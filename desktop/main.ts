@@ -62,8 +62,9 @@ export type DesktopPaths = {
 /** Starts the desktop process. Call it in the first turn of the program, before the platform is ready. */
 export function startDesktop(platform: Platform, paths: DesktopPaths): void {
   const { app } = platform
-  const { pages, devServer, profile, ownProfile } = readLaunch(app, paths.pages, process.env)
-  const problem = profileProblem(profile)
+  const launch = readLaunch(app, paths.pages, process.env)
+  const { pages, devServer, profile, ownProfile } = launch
+  const problem = profileProblem(launch)
   if (problem) {
     process.stderr.write(`${problem}\n`)
     if (app.isPackaged) platform.dialog.showErrorBox('Zelto Chat', problem)

@@ -24,8 +24,7 @@ export async function startOnChromium(build: string): Promise<void> {
     endWith(app)
     const pages = join(build, 'dist')
     // The engine takes longest, so it starts while the desktop process is still being read.
-    const { profile } = readLaunch(app, pages, process.env)
-    if (!profileProblem(profile) && app.requestSingleInstanceLock()) void app.whenReady()
+    if (!profileProblem(readLaunch(app, pages, process.env)) && app.requestSingleInstanceLock()) void app.whenReady()
     const { startDesktop } = await import('../desktop/main.ts')
     startDesktop(platform, {
       pages,

@@ -42,11 +42,11 @@ export function createLogger(options: {
   }
 
   function append(line: string) {
-    mkdirSync(dir, { recursive: true })
+    mkdirSync(dir, { recursive: true, mode: 0o700 })
     const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
     if (size > 0 && size + Buffer.byteLength(line) > maxBytes) rotate()
     // Synchronous, so that the line of a fatal error is on disk before the process ends.
-    appendFileSync(path, line)
+    appendFileSync(path, line, { mode: 0o600 })
   }
 
   const log: Log = (level, message) => {

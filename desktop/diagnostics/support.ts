@@ -45,7 +45,7 @@ export function createSupport(options: {
 
     showLogFolder(): void {
       try {
-        mkdirSync(logger.dir, { recursive: true })
+        mkdirSync(logger.dir, { recursive: true, mode: 0o700 })
       } catch {
         // Opening it tells.
       }
