@@ -6,7 +6,7 @@ export type FileTone =
 export type FileKind = { tone: FileTone; short: string }
 
 /** What systems run when somebody opens it. */
-const PROGRAM = /\.(app|bat|cmd|com|cpl|exe|hta|jar|js|jse|lnk|msi|msp|pif|pkg|ps1|scr|vbe|vbs|wsf)$/i
+const PROGRAM = /\.(app|bat|cmd|com|cpl|exe|hta|jar|js|jse|lnk|msi|msp|pif|pkg|scr|vbe|vbs|wsf)$/i
 
 /** The ending of a program's name in capitals, whatever its sender calls it; null for other files. */
 export const programEnding = (fileName: string | null | undefined): string | null =>
