@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createComposerStore } from '../chat/composer.ts'
 import { directWith, INGRID, JONAS } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
@@ -12,9 +13,12 @@ test.each([
   ['has opened another conversation', false],
   ['has opened another section', false],
   ['writes', false],
+  ['edits a message', false],
+  ['searches', false],
 ])('somebody who %s is led to what was made: %s', async (what, isLed) => {
   const chat = await office.signIn(INGRID)
-  const stores = { chat, notices: createNoticeStore(), shell: createShellStore(chat) }
+  const composer = createComposerStore(chat)
+  const stores = { chat, composer, notices: createNoticeStore(), shell: createShellStore(chat) }
   const open = directWith(chat, JONAS)
   const [other, made] = chat.getState().conversations.filter(row => row.kind === 'group').map(row => row.conversation_id)
   await chat.getState().openConversation(open)
@@ -22,6 +26,8 @@ test.each([
   if (what.includes('conversation')) await chat.getState().openConversation(other!)
   if (what.includes('section')) stores.shell.getState().setTab('calendar')
   if (what === 'writes') chat.getState().saveDraft(open, 'Hei')
+  if (what.includes('edits')) composer.getState().setEditing(chat.getState().thread!.messages[0]!)
+  if (what === 'searches') stores.shell.getState().setQuery('Hei')
   const place = [chat.getState().activeId, stores.shell.getState().tab]
   await lead(made!, 'Det er laget.')
   expect([chat.getState().activeId, stores.shell.getState().tab]).toEqual(isLed ? [made, 'chats'] : place)

@@ -47,7 +47,7 @@ export function Drawer({ onClose }: OverlayProps<'drawer'>) {
 }
 
 function DrawerContent() {
-  const { chat, savedMessages, shell } = useStores()
+  const { chat, composer, savedMessages, shell } = useStores()
   const { closeMenus, openFolder, setTab, show } = shell.getState()
   const state = useShell(one => one)
   const baseUrl = useChat(one => one.session?.baseUrl)
@@ -75,7 +75,7 @@ function DrawerContent() {
             icon={<Icon name="saved" size={19} />}
             onPress={() => {
               setTab('chats')
-              savedMessages.openSavedMessages(samePlace({ chat, shell })).catch((failure: unknown) =>
+              savedMessages.openSavedMessages(samePlace({ chat, composer, shell })).catch((failure: unknown) =>
                 chat.setState({ error: errorText(failure, 'Kunne ikke åpne lagrede meldinger.') }))
             }}
           />

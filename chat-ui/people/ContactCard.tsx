@@ -101,7 +101,7 @@ type ActionsProps = Pick<ReturnType<typeof useGuardedRun>, 'busy' | 'run'> & {
 }
 
 function Actions({ email, contact, isMine, busy, run, onClose }: ActionsProps) {
-  const { chat, meetingFlows, shell } = useStores()
+  const { chat, composer, meetingFlows, shell } = useStores()
   const { copyText, shareText } = useHost()
   // Nobody can be called before a first message.
   const direct = useChat(state => state.conversations.find(({ kind, participants = [] }) =>
@@ -115,7 +115,7 @@ function Actions({ email, contact, isMine, busy, run, onClose }: ActionsProps) {
   const write = () => run(async () => {
     // The card may have been opened from there, and would leave it over the conversation.
     const below = shell.getState().overlays.find(({ kind }) => kind === 'group')
-    await chat.getState().startDirect(email, undefined, { isWanted: samePlace({ chat, shell }) })
+    await chat.getState().startDirect(email, undefined, { isWanted: samePlace({ chat, composer, shell }) })
     onClose()
     // Somebody may write in another one by then.
     if (below && shell.getState().overlays.includes(below)) shell.getState().close('group')

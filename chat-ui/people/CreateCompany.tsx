@@ -12,7 +12,7 @@ import styles from './dialogs.module.css'
 
 /** Puts a firm on the workspace, from the number that it has in the national register. */
 export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
-  const { chat, shell } = useStores()
+  const { chat, composer, shell } = useStores()
   const [text, setText] = useState('')
   const [creating, setCreating] = useState(false)
   const isCreating = useRef(false)
@@ -27,7 +27,7 @@ export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
     setCreating(!found.exists)
     setAnswer({ number, firm: found })
     const isCurrent = sameAccount(chat.getState)
-    const isThere = samePlace({ chat, shell })
+    const isThere = samePlace({ chat, composer, shell })
     try {
       const made = found.exists ? null : await createWorkspaceCompany(chat.getState().client, number)
       if (!isCurrent()) return

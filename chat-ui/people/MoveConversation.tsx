@@ -26,7 +26,7 @@ export function MoveConversation(props: MoveConversationProps) {
 }
 
 function Move({ conversation, disabled, onBusy, onMoved }: MoveConversationProps) {
-  const { chat, moving, notices, shell } = useStores()
+  const { chat, composer, moving, notices, shell } = useStores()
   const companies = useChat(state => state.companies)
   const [isOpen, setIsOpen] = useState(false)
   const [query, setQuery] = useState('')
@@ -56,7 +56,7 @@ function Move({ conversation, disabled, onBusy, onMoved }: MoveConversationProps
       return
     }
     try {
-      const moved = await moving.moveConversation(ref, target, key, samePlace({ chat, shell }))
+      const moved = await moving.moveConversation(ref, target, key, samePlace({ chat, composer, shell }))
       if (!moved || !isCurrent()) return
       if (visibleConversation({ chat, shell }) === moved) shell.getState().setCompanyFilter(target)
       else {

@@ -6,6 +6,7 @@ import { Headers, Request, Response } from 'undici'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createAgentsStore } from '../../chat-core/agents/agentsStore.ts'
 import { parseRef } from '../../chat-core/api/refs.ts'
+import { createComposerStore } from '../../chat-core/chat/composer.ts'
 import { createConversationActions } from '../../chat-core/chat/conversationActions.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import type { ChatStore } from '../../chat-core/chat/state.ts'
@@ -45,6 +46,7 @@ function show(chat: ChatStore, dialog: ReactNode): ShellStore {
     chat,
     agents: createAgentsStore(chat),
     capabilities: createCapabilitiesStore(chat),
+    composer: createComposerStore(chat),
     conversationActions: createConversationActions(chat),
     manifests: createAppManifestStore(chat),
     secure: createSecureStore(),

@@ -236,7 +236,7 @@ function useEntries(message: Message, conversation: Conversation): [above: Entry
   }
   async function save() {
     const isCurrent = sameAccount(chat.getState)
-    const lead = leadUnlessGone({ chat, notices, shell })
+    const lead = leadUnlessGone({ chat, composer, notices, shell })
     await runWithRetryToast(notices, 'save', { failed: 'Kunne ikke lagre meldingen' }, async () => {
       const group = await savedMessages.saveMessageToSaved(message, conversation)
       if (group && isCurrent()) await lead(group, 'Meldingen er lagret i «Lagrede meldinger».')
