@@ -26,6 +26,7 @@ export function PdfView({ url, label, isSmall, saveAs, onError }: PdfViewProps) 
   const frame = useRef<HTMLIFrameElement>(null)
   const [isLoaded, setLoaded] = useState(false)
   const [isCovered, setCovered] = useState(true)
+  const [isPale, setPale] = useState(true)
   const [zoom, setZoom] = useState(fitted)
   const zoomTo = (next: number) => next in zooms && setZoom(next)
   async function save(name: string) {
@@ -58,6 +59,7 @@ export function PdfView({ url, label, isSmall, saveAs, onError }: PdfViewProps) 
           onLoad={() => setLoaded(true)}
           onError={onError}
         />
+        {isPale && isLoaded && <div className={styles.pale} onAnimationEnd={() => setPale(false)} />}
       </div>
       {isCovered && <Waiting isOver={isLoaded} onGone={() => setCovered(false)} />}
     </div>
