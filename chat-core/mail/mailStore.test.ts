@@ -374,14 +374,14 @@ test('a mail that fails behind a closed composer is told of and still there', as
 })
 
 test('another account hears whose mail failed, not whom it was for, and nobody does after a sign-out', async () => {
-  const { chat, mail, notices } = await openMail()
+  const { chat, mail, notices, wire } = await openMail()
   const told = () => notices.getState().notices.map(({ text }) => text)
   const failBehind = async (leave: () => Promise<void>) => {
     mail.getState().startCompose({ to: ['kari@x.no'], body: 'Viktig' })
-    workspace.faults.add({ path: '/messages/send', status: 400, delay: 100, times: 1 })
-    const pressed = press(mail)
+    workspace.faults.add({ path: '/messages/send', status: 400, times: 1 })
+    const answer = await wire.hold('/messages/send', () => press(mail))
     await leave()
-    expect(await pressed).toBe(false)
+    await answer()
   }
   await failBehind(() => chat.getState().adoptSession(sessionOf(JONAS)))
   expect(told()).toEqual([`Fra ${INGRID}: ${NOT_SENT}`])
