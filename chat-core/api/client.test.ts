@@ -237,6 +237,16 @@ test.each([
   expect(errorText(await failure(client.get('/x')), 'Gikk ikke.')).toBe(text)
 })
 
+test('whoever asked for work that got no answer reads what we know of it', async () => {
+  const unreachable = () => {
+    const answer = Response.json({ error: 'Får ikke kontakt.' }, { status: 502, headers: { 'x-zelto-unreachable': '1' } })
+    return clientFor(answer).client
+  }
+  const texts = [unreachable().get('/x'), unreachable().post('/x')]
+    .map(async call => errorText(await failure(call), 'Det kan være gjort.'))
+  expect(await Promise.all(texts)).toEqual(['Får ikke kontakt.', 'Det kan være gjort.'])
+})
+
 test('a person reads our own rules, and nothing that the engine says', () => {
   const errors = [
     new Error('Velg et selskap.'),

@@ -220,7 +220,12 @@ export class ApiClient {
     const body = parseBody(await readText(response), options.asReceived ? JSON.parse : readJson)
     this.report(response, path, body)
     refusePage(response)
-    if (!response.ok) throw new ZeltoHttpError(statusOf(response), messageOf(response, body), body)
+    if (!response.ok) {
+      const status = statusOf(response)
+      // The desktop process says then that it couldn't connect, and the work may be done all the same.
+      const told = status === 0 && method !== 'GET' ? null : body
+      throw new ZeltoHttpError(status, messageOf(response, told), told)
+    }
     return body
   }
 
