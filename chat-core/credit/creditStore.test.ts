@@ -145,6 +145,15 @@ test('two decide one case: the second reads who was first', async () => {
   expect(ingrid.shown().turn).toBe(1)
 })
 
+test('a decision whose answer is lost is no failure', async () => {
+  const { act, credit, loadCase, notices } = await open()
+  await loadCase('solbakken', 'k-maken')
+  office.workspace.faults.add({ path: '/decide', cut: true, times: 1 })
+  expect(await act('s', ...CAFE, { kind: 'decide', caseId: 'k-maken', decision: 'reject', reason: 'Avtalt' })).toBe(true)
+  expect([credit.getState().steps.s?.error, notices.getState().notices]).toEqual([undefined, []])
+  expect(credit.getState().cases['solbakken:k-maken']).toMatchObject({ answer: { case: { decided_by: INGRID } } })
+})
+
 test('who may not see it reads so, and another account finds nothing', async () => {
   const emil = await open('emil.strand@solbakken.example')
   await Promise.all([emil.loadCustomer(...CAFE), emil.loadCase('solbakken', 'k-maken'), emil.loadThread(...CAFE)])

@@ -162,8 +162,10 @@ export function createCreditStore(
         note: async () => null,
         send: async () => receiptFor(action, await perform(client, company, no, action)),
         async find() {
-          // A case tells by itself who decided it.
-          if (action.kind === 'decide') return undefined
+          if (action.kind === 'decide') {
+            const found = (await fetchCreditCase(client, company, action.caseId))?.case
+            return found?.decided_by === client.me && found.status !== 'exec_failed' ? '' : undefined
+          }
           const customer = await fetchCreditCustomer(client, company, no)
           return customer && isDone(action, customer) ? receiptFor(action, customer.closure) : undefined
         },
