@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from 'react'
+import { useState, type KeyboardEvent } from 'react'
 import { classes, Pressable } from '../kit/index.ts'
 import styles from './emoji.module.css'
 import { recentEmoji, rememberEmoji, type EmojiCategory } from './emoji.ts'
@@ -15,7 +15,9 @@ type EmojiGridProps = {
 }
 
 export function EmojiGrid({ categories, withRecent, action, role, small, onPick }: EmojiGridProps) {
-  const recent = withRecent && recentEmoji().length > 0 ? [{ label: 'Nylig brukt', emoji: recentEmoji() }] : []
+  // As it was when the grid opened: what is pressed several times in a row stays under the pointer.
+  const [lastPicked] = useState(recentEmoji)
+  const recent = withRecent && lastPicked.length > 0 ? [{ label: 'Nylig brukt', emoji: lastPicked }] : []
   const sections = [...recent, ...categories]
   return (
     <div className={classes(small && styles.small)} onKeyDown={walk}>
