@@ -10,7 +10,7 @@ async function clickInARow(times: number, under: () => Element) {
   for (let detail = 1; detail <= times; detail += 1) {
     // Between two clicks, the page hears what has changed.
     await new Promise(done => setTimeout(done))
-    for (const type of ['mousedown', 'click']) {
+    for (const type of ['mousedown', 'click', ...(detail === 2 ? ['dblclick'] : [])]) {
       under().dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true, composed: true }))
     }
   }
@@ -45,15 +45,15 @@ test.each<[string, string, number, (control: HTMLElement) => void]>([
   }],
 ])('three clicks in a row on %s', async (_name, markup, counted, change) => {
   show(markup)
-  let heard = 0
-  const hear = () => {
-    heard += 1
-    change(document.body.firstElementChild as HTMLElement)
+  const heard = { click: 0, dblclick: 0 }
+  const hear = ({ type }: Event) => {
+    heard[type as keyof typeof heard] += 1
+    if (type === 'click') change(document.body.firstElementChild as HTMLElement)
   }
-  document.body.addEventListener('click', hear)
+  for (const type in heard) document.body.addEventListener(type, hear)
   await clickInARow(3, () => document.body.firstElementChild!)
-  document.body.removeEventListener('click', hear)
-  expect(heard).toBe(counted)
+  for (const type in heard) document.body.removeEventListener(type, hear)
+  expect(heard).toEqual({ click: counted, dblclick: counted > 1 ? 1 : 0 })
 })
 
 test('a held Enter presses once, and goes on only in the text where it makes lines', () => {

@@ -60,6 +60,8 @@ export function pressOnce(): void {
     else check(event)
   }, true)
   addEventListener('click', check, true)
+  // A picture that has just opened would be enlarged.
+  addEventListener('dblclick', check, true)
   addEventListener('keydown', event => {
     if (event.key !== 'Enter' && event.key !== ' ') return
     if (event.repeat) {
