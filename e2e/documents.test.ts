@@ -10,7 +10,10 @@ test('a link opens its document, which colleagues get access to and find in a co
   await page.getByRole('heading', { name: 'Leieavtale Storgata 4.pdf' }).waitFor()
   await press(page, 'Gi tilgang')
   await page.getByRole('textbox', { name: 'E-postadresse' }).fill('emil.strand@solbakken.example')
-  await page.keyboard.press('Enter')
+  // In a narrow window the form comes from the bottom, and its buttons stand where Nuvra's is.
+  await page.setViewportSize({ width: 600, height: 800 })
+  await page.getByRole('dialog').getByRole('button', { name: 'Gi tilgang' }).click()
+  await page.setViewportSize({ width: 1180, height: 800 })
   const access = page.getByRole('listitem').filter({ hasText: 'Emil Strand' })
   await access.waitFor()
   await press(access, /^Fjern/)

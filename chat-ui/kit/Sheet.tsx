@@ -58,6 +58,7 @@ export function Sheet({ title, onClose, dialog, size, anchor, role, accessibilit
       ref={layer}
       className={classes(styles.layer, styles[form], dialog && styles.roomy, size && styles[size])}
       popover={form === 'popover' ? 'manual' : undefined}
+      data-sheet
       // What happens in a sheet is none of the business of the row or message that opened it.
       onClick={event => event.stopPropagation()}
       onContextMenu={event => event.stopPropagation()}
