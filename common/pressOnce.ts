@@ -17,7 +17,7 @@ export function pressOnce(): void {
   const working = new MutationObserver(() => {
     hasWorked = true
   })
-  /** The key press that is being held. An event forgets its way once it is over. */
+  /** The key press that is being held. Once an event is over, it doesn't tell its target any more. */
   let held: { press: KeyboardEvent; target?: EventTarget } | undefined
   let beganLine = false
 

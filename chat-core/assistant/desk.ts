@@ -245,7 +245,7 @@ export function createDesk(chat: ChatStore, store: AssistantStore) {
       return
     }
     if (thread.unsaved === conversation) thread.unsaved = null
-    // Whoever keeps what is unsaved looks again.
+    // Also where nothing changes: what is kept for a restart is read anew whenever the store tells of something.
     set(({ error }) => ({ error: thread === open && error === saveFailed ? null : error }))
     if (threads.get(conversation.id) === thread) changes.set(conversation.id, { row: rowOf(conversation), list: lists })
     tidy(thread)

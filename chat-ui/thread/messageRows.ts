@@ -178,8 +178,9 @@ function sameRow<Row extends MessageListRow>(a: Row, b: Row): boolean {
 const JUST_BEFORE_MS = 3_600_000
 
 /**
- * Key events as a thread shows them that they may not have been found out in, where their `afterSeq` counts nothing:
- * after the messages of their time. Only what lets somebody read along or write in another's name is told there.
+ * Places key events in a thread that may not be the one in which they were found out. Their `afterSeq` counts nothing
+ * there, so they stand after the messages of their time. Only what lets somebody read along or write in another's name
+ * is told.
  */
 export function eventsInTime(
   events: readonly SecurityEvent[],
