@@ -56,6 +56,30 @@ test.each<[string, string, number, (control: HTMLElement) => void]>([
   expect(heard).toEqual({ click: counted, dblclick: counted > 1 ? 1 : 0 })
 })
 
+let time = 0
+test.each([
+  { moved: 5, ms: 250, presses: 1 },
+  { moved: 5, ms: 600, presses: 2 },
+  { moved: 20, ms: 250, presses: 2 },
+  // These the engine would have counted, so the machine wants them to follow each other faster.
+  { moved: 1, ms: 250, presses: 2 },
+])('a first click $moved pixels beside another one and $ms ms after it: $presses of them press', ({ moved, ms, presses }) => {
+  const button = show('<button>Forlat</button>')
+  let heard = 0
+  button.addEventListener('click', () => {
+    heard += 1
+    button.textContent = 'Bekreft: forlat'
+  })
+  time += 10_000
+  for (const [clientX, timeStamp] of [[100, time], [100 + moved, time + ms]]) {
+    for (const type of ['mousedown', 'click']) {
+      const event = new MouseEvent(type, { detail: 1, clientX, bubbles: true, cancelable: true, composed: true })
+      button.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+    }
+  }
+  expect(heard).toBe(presses)
+})
+
 test('a held Enter presses once, and goes on only in the text where it makes lines', () => {
   show('<button>Lag lenke</button><textarea></textarea><textarea></textarea>')
   const [button, text, other] = [...document.body.children] as [Element, Element, Element]
