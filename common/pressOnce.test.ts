@@ -80,6 +80,28 @@ test.each([
   expect(heard).toBe(presses)
 })
 
+test('what pays takes no press that drifted there from the row which opened it', () => {
+  time += 10_000
+  const heard: string[] = []
+  const press = (clientX: number, timeStamp: number) => {
+    const button = document.querySelector('button')!
+    for (const type of ['mousedown', 'click']) {
+      const event = new MouseEvent(type, { detail: 1, clientX, bubbles: true, cancelable: true, composed: true })
+      button.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+    }
+  }
+  const listen = () => document.querySelector('button')!.addEventListener('click', event => heard.push((event.target as Element).textContent))
+  show('<button>Kafé Måken</button>')
+  listen()
+  press(100, time)
+  show('<button data-costly>Godkjenn i banken</button>')
+  listen()
+  press(105, time + 300)
+  expect(heard).toEqual(['Kafé Måken'])
+  press(105, time + 1000)
+  expect(heard).toEqual(['Kafé Måken', 'Godkjenn i banken'])
+})
+
 test('a held Enter presses once, and goes on only in the text where it makes lines', () => {
   show('<button>Lag lenke</button><textarea></textarea><textarea></textarea>')
   const [button, text, other] = [...document.body.children] as [Element, Element, Element]

@@ -5,7 +5,8 @@
  *
  * A second click counts where the control is still the same, reads the same and wasn't switched off meanwhile to do its
  * work, so that documents open and "Neste" can be pressed quickly. Where it counts all the same, as at the head of a
- * column that is sorted, the control has `data-each-press`.
+ * column that is sorted, the control has `data-each-press`. What pays or books carries `data-costly`: there the hand may
+ * have moved a little, too.
  *
  * Small windows run this function from its text, so it uses nothing outside itself.
  */
@@ -37,13 +38,16 @@ export function pressOnce(): void {
   }
   /**
    * The engine counts the clicks, and knows how slowly they may follow each other on this machine. Where the hand has
-   * moved by more than two pixels between them it begins anew, and would confirm what the button asks by then.
+   * moved by more than two pixels between them it begins anew, and would confirm what the button asks by then, or pay
+   * what has just opened.
    */
   function follows(event: MouseEvent): boolean {
-    if (event.detail > 1 || !first?.control) return event.detail > 1
-    const { control, press } = first
+    if (event.detail > 1 || !first) return event.detail > 1
+    const { press } = first
+    const { control } = pressedBy(event)
     const moved = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY)
-    return moved > 2 && moved < 8 && event.timeStamp - press.timeStamp < 500 && pressedBy(event).control === control
+    const isNear = moved > 2 && moved < 8 && event.timeStamp - press.timeStamp < 500
+    return isNear && control !== null && (control === first.control || control.hasAttribute('data-costly'))
   }
   function check(event: MouseEvent) {
     // A key counts no clicks.

@@ -82,6 +82,7 @@ function Approve() {
       </Text>
       <PrimaryPillButton
         label="Godkjenn i banken"
+        data-costly
         busy={approving !== null}
         onPress={() => void bank.getState().approve(paymentId ?? '')}
       />

@@ -28,6 +28,7 @@ export function VoucherApproveBar({ card: { doc, primary_action: action, status 
       <div className={styles.buttons}>
         <Pressable
           className={styles.approve}
+          data-costly
           aria-busy={isApproving || undefined}
           // Switched off, it would lose the focus to somewhere else at every approval. The store lets none through.
           aria-disabled={!action?.enabled || isApproving || isPosted}
