@@ -53,6 +53,8 @@ test('a colleague is called, answers, and both see and hear each other beside th
   await his.getByRole('textbox', { name: 'Melding til møtet' }).fill('Hører dere meg?')
   await cutLine(people()[1]!, 600)
   await hers.getByText('1 deltaker ·').waitFor()
+  // His window hears of it by itself, and until then it takes what is written.
+  await seesPictures(his, 1)
   await his.keyboard.press('Enter')
   await his.getByText('Meldingen ble ikke sendt. Prøv igjen.').waitFor()
   expect(await his.getByText('2 deltakere ·').isVisible()).toBe(true)
