@@ -14,3 +14,12 @@ test.each<[Partial<Conversation>, string]>([
   const conversation = { conversation_id: makeRef('solbakken', '1'), participants: [...participants, left], ...about }
   expect(statusOf(conversation as Conversation, 'ingrid')).toBe(status)
 })
+
+test('a direct conversation tells whether the one who is still there is online', () => {
+  const conversation = {
+    conversation_id: makeRef('solbakken', '1'),
+    kind: 'direct',
+    participants: [left, { member_email: 'ingrid', online: true }, { member_email: 'jonas', online: false }],
+  }
+  expect(statusOf(conversation as Conversation, 'ingrid')).toBe('sist sett nylig')
+})

@@ -112,13 +112,13 @@ function Status({ conversation }: { conversation: Conversation }) {
 }
 
 export function statusOf(conversation: Conversation, me: string): string {
-  const others = (conversation.participants ?? []).filter(member => member.member_email !== me)
   const isSecure = isSecureConversation(conversation)
   if (isPortalConversation(conversation)) return `Kundechat · ${handlingLabel(conversation, me).label}`
   if (conversation.kind === 'direct') {
-    const presence = others[0]?.online ? 'pålogget' : 'sist sett nylig'
+    const presence = otherParticipant(conversation, me)?.online ? 'pålogget' : 'sist sett nylig'
     return isSecure ? `ende-til-ende-kryptert · ${presence}` : presence
   }
+  const others = (conversation.participants ?? []).filter(member => member.member_email !== me)
   // Whoever has left a secure group reads nothing there any more, and must not seem to.
   const counted = isSecure ? others.filter(member => !member.left_at) : others
   return `${counted.length + 1} deltakere · ${counted.filter(member => member.online).length} pålogget`
