@@ -30,7 +30,7 @@ export function createMissingRows(set: SetChat, get: GetChat, core: ChatCore, { 
    * A conversation that is open or has unsent words is no longer listed: it has moved to another company, or the person
    * is out of it. Only the server knows.
    */
-  async function follow(row: Conversation): Promise<void> {
+  async function lookFor(row: Conversation): Promise<void> {
     const { conversation_id: ref } = row
     const isSameAccount = sameAccount(get)
     const isOpen = () => get().activeId === ref
@@ -78,7 +78,7 @@ export function createMissingRows(set: SetChat, get: GetChat, core: ChatCore, { 
     /** Asks where those are that somebody looks at or has written in. */
     follow(): void {
       for (const row of missing.values()) {
-        if (row.conversation_id === get().activeId || unsentIn(row)) void follow(row)
+        if (row.conversation_id === get().activeId || unsentIn(row)) void lookFor(row)
       }
     },
 

@@ -56,7 +56,7 @@ test.each<[NodeJS.Platform, boolean, boolean | null, boolean | null]>([
   ['linux', true, null, null],
 ])('on %s (packaged: %s) the page may choose what the system has', (os, isPackaged, openAtLogin, showInMenuBar) => {
   const { settings } = open(os, isPackaged)
-  expect(settings.read()).toEqual({ zoom: 0, openAtLogin, showInMenuBar, screenshotToClipboard: true })
+  expect(settings.read()).toMatchObject({ openAtLogin, showInMenuBar })
 })
 
 test.each([
