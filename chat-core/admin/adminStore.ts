@@ -5,6 +5,7 @@ import {
   type PageRulesChange, type UserActivityLog,
 } from '../api/admin.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
+import { failureTeller } from '../chat/failureTeller.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { displayNameFromEmail, inNorwegianOrder } from '../text/names.ts'
@@ -115,7 +116,7 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
       const [mine, since] = [(saving = {}), account]
       const isShown = () => since === account && get().accessCompany === company && get().accessUser === email
       set({ saving: true, rulesError: null })
-      notices.getState().dismiss(accessPlace(company, email))
+      const tellFailure = failureTeller(chat, notices, accessPlace(company, email))
       const run = async () => {
         try {
           await putPageRules(api, company, subjectOf(email), change)
@@ -123,10 +124,7 @@ export function createAdminStore(chat: ChatStore, { notices }: { notices: Notice
         } catch (failure) {
           const text = adminErrorText(failure, 'Kunne ikke lagre.')
           if (isShown()) set({ rulesError: text })
-          if (since === account) {
-            const about = `Sidetilgangen til ${displayNameFromEmail(email)}`
-            notices.getState().tell({ place: accessPlace(company, email), about, text, tone: 'error' })
-          }
+          tellFailure(`Sidetilgangen til ${displayNameFromEmail(email)}`, text)
         }
         // Also after a failure: the answer alone may have got lost.
         if (isShown()) await readRules(company, email, api)

@@ -1,7 +1,7 @@
 /** What every section of the settings is made of: cards with rows. A row tells by itself when its change failed. */
 import { useState, type ReactNode } from 'react'
 import { errorText } from '../../chat-core/api/errorText.ts'
-import { sameAccount } from '../../chat-core/chat/accountChange.ts'
+import { failureTeller } from '../../chat-core/chat/failureTeller.ts'
 import { classes, Pressable, Switch, Text } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
 import { useToldHere } from '../useToldHere.ts'
@@ -50,15 +50,14 @@ export function useRowAction(about: string, failed = 'Kunne ikke lagre. Prøv ig
   useToldHere(place)
   const [error, setError] = useState('')
   const run = async (action: () => unknown) => {
-    const isCurrent = sameAccount(chat.getState)
     setError('')
-    notices.getState().dismiss(place)
+    const tellFailure = failureTeller(chat, notices, place)
     try {
       await action()
     } catch (failure) {
       const text = errorText(failure, failed)
       setError(text)
-      if (isCurrent()) notices.getState().tell({ place, about, text, tone: 'error' })
+      tellFailure(about, text)
     }
   }
   return { error, run }
