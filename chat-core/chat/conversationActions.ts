@@ -13,7 +13,7 @@ import {
   type ConversationChanges,
 } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, PostingPolicy, Wire } from '../api/types.ts'
-import { createSendOnce } from '../sendOnce.ts'
+import { createSendOnce, newIn } from '../sendOnce.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
@@ -66,16 +66,16 @@ export function createConversationActions(chat: ChatStore) {
             memberEmails: members,
             postingPolicy: group.posting_policy,
           })
+      // The list of the page would keep quiet about a failure, and the group be made again.
+      const list = async () => listIn(await listConversations(client.forCompany(company)), 'conversations', isConversation)
+      const rowRef = (row: Wire<Conversation>) => makeRef(company, row.conversation_id)
       const ref = await sendGroupOnce({
         work: { ...group, me },
-        note: async () => known.map(refOf),
+        note: async () => (known.length > 0 ? known.map(refOf) : (await list()).map(rowRef)),
         send: async () => makeRef(company, (await create()).conversation?.conversation_id ?? ''),
-        // The list of the page would keep quiet about a failure, and the group be made again.
         async find({ before }) {
-          const answer = await listConversations(client.forCompany(company))
-          const mine = listIn(answer, 'conversations', isConversation).find(row =>
-            row.title === title.trim() && !before.includes(makeRef(company, row.conversation_id)))
-          return mine && makeRef(company, mine.conversation_id)
+          const mine = newIn(await list(), before, rowRef).find(row => row.title === title.trim())
+          return mine && rowRef(mine)
         },
       })
       if (isCurrent()) await get().refreshConversations()

@@ -2,7 +2,7 @@ import { listSpaceFiles, postFolder } from '../api/drive.ts'
 import { clearSessionExpiredErrors, driveErrorText, isDeniedError } from '../api/driveErrors.ts'
 import type { DriveFile, DriveFolder, DriveListing } from '../api/driveRecords.ts'
 import { createLoads, sameAccount } from '../chat/accountChange.ts'
-import { createSendOnce, newIn } from '../sendOnce.ts'
+import { createSendOnce, newIn, readOrShown } from '../sendOnce.ts'
 import { keepRows } from '../values.ts'
 import { runChange } from './changes.ts'
 import { driveListParams } from './sorting.ts'
@@ -20,7 +20,7 @@ export type Listing = {
 export function createListActions({ chat, drive, driveSort }: DriveWorld): Listing {
   const { getState: get, setState: set } = drive
   const loads = createLoads(() => sameAccount(chat.getState))
-  const makeOnce = createSendOnce<{ spaceId: string; folderId: string | null; name: string }, readonly string[], DriveFolder>()
+  const makeOnce = createSendOnce<{ spaceId: string; parentId: string | null; name: string }, readonly string[], DriveFolder>()
   drive.subscribe(({ busy, files, folders }, before) => {
     const isChanged = files !== before.files || folders !== before.folders || (before.busy && !busy)
     if (isChanged) loads.outdate()
@@ -122,19 +122,24 @@ export function createListActions({ chat, drive, driveSort }: DriveWorld): Listi
       const { spaceId } = get()
       if (!spaceId || !name) return false
       const isSamePlace = sameLocation(drive)
-      const folderId = currentFolderId(get())
-      const listed = get().folders.map(folder => folder.folder_id)
+      const parentId = currentFolderId(get())
+      const { error, folders, loaded } = get()
+      const listed = error || !loaded ? null : folders
       return runChange({ chat, drive }, {
         failed: 'Kunne ikke opprette mappen.',
-        send: client => makeOnce({
-          work: { spaceId, folderId, name },
-          note: async () => listed,
-          send: () => postFolder(client, spaceId, { name, parentId: folderId }),
-          async find({ before }) {
-            const { folders } = await listSpaceFiles(client, spaceId, { folderId, q: name, limit: LARGEST_PAGE })
-            return newIn(folders, before, folder => folder.folder_id).find(folder => folder.name === name)
-          },
-        }),
+        send(client) {
+          const namesakes = async () => {
+            const { folders } = await listSpaceFiles(client, spaceId, { folderId: parentId, q: name, limit: LARGEST_PAGE })
+            // A search finds what lies further down, too.
+            return folders.filter(folder => folder.name === name && (folder.parent_folder_id ?? null) === parentId)
+          }
+          return makeOnce({
+            work: { spaceId, parentId, name },
+            note: async () => (await readOrShown(namesakes, listed)).map(folderId),
+            send: () => postFolder(client, spaceId, { name, parentId }),
+            find: async ({ before }) => newIn(await namesakes(), before, folderId)[0],
+          })
+        },
         apply(folder) {
           if (!isSamePlace()) return
           set(({ folders }) => ({ folders: [folder, ...folders.filter(one => one.folder_id !== folder.folder_id)] }))

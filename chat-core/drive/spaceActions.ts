@@ -66,15 +66,15 @@ export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing
 
     async createSpace(body) {
       let made: DriveSpace | null = null
-      const listed = get().spaces.map(space => space.space_id)
+      const listed = get().spaces
       await runChange({ chat, drive }, {
         failed: 'Kunne ikke opprette rommet.',
         send: client => makeOnce({
           work: body,
-          note: async () => listed,
+          note: async () => (listed.length > 0 ? listed : await listAllSpaces(client)).map(idOf),
           send: () => postSpace(client, body),
           async find({ before }) {
-            const made = newIn(await listAllSpaces(client), before, space => space.space_id)
+            const made = newIn(await listAllSpaces(client), before, idOf)
             return made.find(({ name, kind }) => name === body.name && kind === body.kind)
           },
         }),
@@ -90,6 +90,8 @@ export function createSpaceActions({ chat, drive }: DriveWorld, listing: Listing
   }
   return actions
 }
+
+const idOf = ({ space_id: id }: DriveSpace) => id
 
 const usualSpace = (spaces: readonly DriveSpace[]) =>
   (spaces.find(({ kind }) => kind === 'personal') ?? spaces[0])?.space_id ?? null

@@ -98,6 +98,27 @@ test.each(changes.flatMap(([what, ...rest]) => [[what, 'at once', ...rest], [wha
   },
 )
 
+test('a folder that couldn\'t be made isn\'t told as made because of a namesake', async () => {
+  const room = await openRoom(INGRID)
+  const { createFolder, goUp, openFolder, refresh } = room.drive.getState()
+  const { faults } = office.workspace
+  const fail = () => faults.add({ path: '/folders', method: 'POST', status: 503, times: 1 })
+  await createFolder('2026')
+  openFolder(folderOf(room))
+  await createFolder('Bilag')
+  goUp(-1)
+  await refresh()
+  fail()
+  expect(await createFolder('Bilag')).toBe(false)
+  // The one that stands here wasn't shown, since the list couldn't be read.
+  faults.add({ path: '/files', method: 'GET', status: 503, times: 1 })
+  await refresh()
+  fail()
+  expect(await createFolder('2026')).toBe(false)
+  expect(await createFolder('Bilag')).toBe(true)
+  expect(room.drive.getState().folders.map(({ name }) => name)).toContain('Bilag')
+})
+
 test('a corrected version goes up though the one before arrived without an answer', async () => {
   const room = await openRoom(INGRID)
   const { file_id: id } = await room.add('a')
@@ -250,4 +271,23 @@ test('a colleague gets access, another role, and loses it', async () => {
   expect(await grants.getState().remove(grant!.grant_id)).toBe(true)
   await expect(open()).rejects.toMatchObject({ status: 404 })
   expect(room.driveUserNames.getState().names.get(grant!.principal_id)).toBe('Jonas Berg')
+})
+
+test('access that couldn\'t be given isn\'t told as given where nobody knows who had some before', async () => {
+  const room = await openRoom(INGRID)
+  const file = await room.add('a')
+  const grants = createDriveGrantsStore(room.chat, room)
+  const { add, load } = grants.getState()
+  await load(file.file_id)
+  await add({ principal_type: 'user', email: JONAS, role: 'reader' })
+  const { faults } = office.workspace
+  // The list fails twice, then the access itself; the next look works.
+  faults.add({ path: '/grants', method: 'GET', status: 503, times: 2 })
+  faults.add({ path: '/grants', method: 'POST', status: 503, times: 1 })
+  await load(file.file_id)
+  expect(await add({ principal_type: 'user', email: 'hanne.dahl@solbakken.example', role: 'reader' })).toBe(false)
+  expect(grants.getState().error).toBe('Filer er ikke tilgjengelig akkurat nå. Prøv igjen om litt.')
+  // Only the answer gets lost, for somebody who had another role.
+  faults.add({ path: '/grants', method: 'POST', cut: true, times: 1 })
+  expect(await add({ principal_type: 'user', email: JONAS, role: 'manager' })).toBe(true)
 })

@@ -245,6 +245,7 @@ test('what was changed after a lost answer goes out only when somebody presses o
   expect(texts(feed().posts)).toEqual(['Kake kl. 14', 'Kake kl. 10'])
 
   const written = () => feed().thread!.comments.map(({ body }) => body)
+  await feed().loadComments()
   feed().writeComment('Kommer')
   fault('/comments', { method: 'POST', cut: true })
   fault('/api/company-feed/posts/', { method: 'GET', status: 502, times: 2 })

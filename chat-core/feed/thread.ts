@@ -5,7 +5,7 @@ import {
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { failureTeller } from '../chat/failureTeller.ts'
-import { newIn, sendOnce } from '../sendOnce.ts'
+import { newIn, readOrShown, sendOnce } from '../sendOnce.ts'
 import { changedFields } from '../values.ts'
 import {
   feedPostKey, findPost, isWrittenBy, keepOwnChanges, mergeFeedPosts, newsPlaces, placeKey, postName, replaceFeedPost,
@@ -105,17 +105,18 @@ export function createFeedThread({ chat, get, notices, set }: FeedCore): FeedThr
 
   function addComment(
     client: ApiClient,
-    { comments: shown, company, postId }: FeedThread,
+    { comments, company, error, loading, postId }: FeedThread,
     { lost, replyTo, text }: CommentDraft,
     begin: (mine: LostComment) => void,
   ) {
     const read = async () => (await getFeedPost(client, company, postId)).comments
+    const shown = error || loading ? null : comments
     const work = { text: text.trim(), parent: replyTo?.comment_id ?? '' }
     return sendOnce({
       work,
       lost,
       begin,
-      note: async () => (await read().catch(() => shown)).map(commentId),
+      note: async () => (await readOrShown(read, shown)).map(commentId),
       send: () => addFeedComment(client, company, postId, work.text, work.parent),
       find: async ({ before, work: sent }) =>
         newIn(await read(), before, commentId).find(comment =>

@@ -3,7 +3,7 @@ import { createFeedPost, fetchFeedPage, type FeedPost } from '../api/feed.ts'
 import { ZeltoHttpError } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import { failureTeller } from '../chat/failureTeller.ts'
-import { newIn, sendOnce } from '../sendOnce.ts'
+import { newIn, readOrShown, sendOnce } from '../sendOnce.ts'
 import { cutText } from '../text/cutting.ts'
 import { readVocabulary } from './list.ts'
 import { isWrittenBy, mergeFeedPosts, newsPlaces, placeOf } from './posts.ts'
@@ -46,7 +46,8 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
   /** Answers the new post. Works for the account and company in which it was written, whatever is open by then. */
   function send({ company, files, lost, options, tags, text }: PostDraft, begin: (mine: LostPost) => void) {
     const { client } = chat.getState()
-    const { posts: shown } = get()
+    const { isIncomplete, loading, posts } = get()
+    const shown = isIncomplete || loading ? null : posts
     const newest = async (of: string) => {
       const { pinned, posts } = await fetchFeedPage(client, of)
       return [...pinned, ...posts]
@@ -56,7 +57,7 @@ export function createFeedWriting(core: FeedCore): FeedWritingActions {
       work,
       lost,
       begin,
-      note: async () => (await newest(company).catch(() => shown)).map(postId),
+      note: async () => (await readOrShown(() => newest(company), shown)).map(postId),
       send: () => createFeedPost(client, company, work),
       find: async ({ before, work: { body, company: of } }) =>
         newIn(await newest(of), before, postId).find(post => isWrittenBy(post, client.me, body)),
