@@ -47,6 +47,12 @@ export function approvalContext(approval: CsApproval | null | undefined): Approv
   }
 }
 
+/** The reply as it went out, which whoever approved it may have changed, or as it would go out now. */
+export function approvalReply(approval: CsApproval): string {
+  const { overrides } = recordOf(approval.metadata_json)
+  return (isDecided(approval) && asText(recordOf(overrides).reply_text)) || approvalContext(approval).draft
+}
+
 /** What is being decided, and for whom. */
 export function approvalTitle(approval: CsApproval): string {
   const { customer, ticketId } = approvalContext(approval)

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { ZeltoHttpError } from '../api/client.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
@@ -175,6 +175,82 @@ test('a reply that somebody is changing is there after a restart, for them alone
   expect(reply('pakke-48211')).toBeUndefined()
 })
 
+test('a customer gets only a reply that somebody has read', async () => {
+  const chat = await office.signIn(INGRID)
+  const cards = createLinkCards(chat, { notices })
+  const { decide, editReply, loadApproval } = cards.getState()
+  const card = () => cards.getState().approvals[PARCEL.join(':')]!
+  const { db } = office.workspace.core
+  const write = (reply_text: string) => db.run(`UPDATE approvals SET payload = ? WHERE id = ?`, JSON.stringify({ reply_text }), PARCEL[1])
+  const decided = () => db.get<{ status: string; reply_text: string | null }>('SELECT * FROM approvals WHERE id = ?', PARCEL[1])!
+  let late = 0
+  const { now } = Date
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + late)
+  const isRefused = (draft: string, word: string) => {
+    expect(card()).toMatchObject({ actionError: expect.stringContaining(word), approval: { command_payload: { reply_text: draft } }, isSending: false })
+    expect(decided().status).toBe('pending')
+  }
+
+  write('Kl. 9')
+  await loadApproval(...PARCEL)
+  write('Kl. 14')
+  await decide(...PARCEL, { kind: 'approve' })
+  isRefused('Kl. 14', 'er endret')
+  // The second half of a double click has read nothing.
+  await decide(...PARCEL, { kind: 'approve' })
+  isRefused('Kl. 14', 'er endret')
+  late += 1500
+
+  office.workspace.faults.add({ path: '/api/cs/approvals/', method: 'GET', status: 503, times: 1 })
+  await decide(...PARCEL, { kind: 'approve' })
+  isRefused('Kl. 14', 'Fikk ikke lest')
+
+  // A field in which nobody has changed a word follows.
+  editReply(...PARCEL, 'Kl. 14')
+  write('Kl. 15')
+  await decide(...PARCEL, { kind: 'edit' })
+  isRefused('Kl. 15', 'er endret')
+  expect(editedReply(cards.getState(), ...PARCEL)).toBe('Kl. 15')
+  late += 1500
+  await decide(...PARCEL, { kind: 'edit' })
+  expect(card()).toMatchObject({ actionError: undefined, approval: { status: 'executed' } })
+  expect(decided()).toMatchObject({ status: 'executed', reply_text: null })
+  clock.mockRestore()
+})
+
+test('an approved reply that wasn\'t sent is told, and its words stay', async () => {
+  const chat = await office.signIn(INGRID)
+  const cards = createLinkCards(chat, { notices })
+  const { decide, editReply, loadApproval } = cards.getState()
+  await loadApproval(...PARCEL)
+  editReply(...PARCEL, 'Hei! Vi kommer i dag.')
+  const failed = { approval_request: { status: 'failed', decided_by: INGRID } }
+  office.workspace.faults.add({ path: '/api/cs/approvals/', method: 'GET', status: 200, body: failed, times: 1 })
+  await decide(...PARCEL, { kind: 'edit' })
+  expect(told()).toEqual([expect.stringMatching(/^Forsendelsessak 48210 — .+: Godkjent, men sending feilet$/)])
+  expect(editedReply(cards.getState(), ...PARCEL)).toBe('Hei! Vi kommer i dag.')
+})
+
+test('what somebody was writing can be copied after another reply went out, until they leave', async () => {
+  const [chat, other] = await Promise.all([INGRID, TARIQ].map(email => office.signIn(email)))
+  const [mine, theirs] = [createLinkCards(chat!, { notices }), createLinkCards(other!, { notices }).getState()]
+  const { editReply, loadApproval, refreshApproval } = mine.getState()
+  const reply = () => editedReply(mine.getState(), ...PARCEL)
+  const [here, there] = chat!.getState().conversations.map(row => row.conversation_id)
+  await chat!.getState().openConversation(here!)
+  await Promise.all([loadApproval(...PARCEL), theirs.loadApproval(...PARCEL)])
+  editReply(...PARCEL, 'Hei! Vi kommer')
+  await theirs.decide(...PARCEL, { kind: 'approve' })
+  await loadApproval(...PARCEL)
+  expect(reply()).toBe('Hei! Vi kommer')
+  // Nobody has seen yet that it is in vain.
+  await chat!.getState().openConversation(there!)
+  expect(reply()).toBe('Hei! Vi kommer')
+  await refreshApproval(...PARCEL)
+  chat!.getState().closeConversation()
+  expect(reply()).toBeUndefined()
+})
+
 test('whoever decides second is told so, and what is known stays when the network fails', async () => {
   const [ingrid, tariq] = await Promise.all([INGRID, TARIQ].map(email => office.signIn(email)))
   const [slow, fast] = [createLinkCards(ingrid!, { notices }), createLinkCards(tariq!, { notices })]
@@ -188,7 +264,6 @@ test('whoever decides second is told so, and what is known stays when the networ
     approval: { status: 'executed', decided_by: TARIQ },
     isSending: false,
   })
-  expect(editedReply(slow!.getState(), ...PARCEL)).toBeUndefined()
 
   office.workspace.faults.add({ path: '/api/cs/', status: 503 })
   await slow!.getState().loadApproval(...PARCEL)

@@ -2,8 +2,8 @@ import { Fragment, useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import type { CsApproval } from '../../chat-core/api/approvals.ts'
 import {
-  approvalContext, approvalRejectReasons, approvalStatusText, approvalTitle, isDecided, shipmentEventText, shipmentText,
-  type RejectReason, type ShipmentEvent,
+  approvalContext, approvalRejectReasons, approvalReply, approvalStatusText, approvalTitle, isDecided, shipmentEventText,
+  shipmentText, type RejectReason, type ShipmentEvent,
 } from '../../chat-core/cards/approval.ts'
 import { approvalPlace, cardKey, editedReply, type ApprovalCard as Card } from '../../chat-core/cards/linkCards.ts'
 import type { ApprovalLink } from '../../chat-core/cards/links.ts'
@@ -65,6 +65,8 @@ function Approval({ card, approval, company, id }: { card: Card; approval: CsApp
   const { subject, draft } = context
   const isPending = approval.status === 'pending'
   const isEditing = isPending && edited !== undefined
+  /** Another reply was decided on. This one can still be copied. */
+  const isLeftOver = !isPending && !isSending && edited !== undefined
   const shipment = shipmentText(context)
   const tracking = httpsUrl(context.trackingUrl)?.href
   const { decide, editReply } = linkCards.getState()
@@ -74,18 +76,26 @@ function Approval({ card, approval, company, id }: { card: Card; approval: CsApp
       {subject && <Text as="p" size="secondary">«{subject}»</Text>}
       {shipment && <Text as="p" size="secondary" tone="muted">{shipment}</Text>}
       <Events events={context.events} />
-      <CardEyebrow text={isEditing ? 'Rediger svaret' : 'Utkast til svar'} />
-      {isEditing ? (
-        <TextArea
-          aria-label="Svartekst"
-          rows={6}
-          maxLines={16}
-          value={edited}
-          readOnly={isSending}
-          autoFocus={hasBegun}
-          onChange={text => editReply(company, id, text)}
-        />
-      ) : <p className={styles.reply}>{draft || '—'}</p>}
+      {!isEditing && (
+        <>
+          <CardEyebrow text="Utkast til svar" />
+          <p className={styles.reply}>{approvalReply(approval) || '—'}</p>
+        </>
+      )}
+      {(isEditing || isLeftOver) && (
+        <>
+          <CardEyebrow text={isEditing ? 'Rediger svaret' : 'Din tekst · ikke sendt'} />
+          <TextArea
+            aria-label="Svartekst"
+            rows={6}
+            maxLines={16}
+            value={edited}
+            readOnly={isSending || isLeftOver}
+            autoFocus={hasBegun && isEditing}
+            onChange={text => editReply(company, id, text)}
+          />
+        </>
+      )}
       {tracking && (
         <TextButton role="link" className={styles.link} onPress={() => void openLink(tracking)}>Åpne sporing ↗</TextButton>
       )}
