@@ -77,7 +77,7 @@ function TransfersList({ items }: { items: readonly UploadItem[] }) {
 
 function Transfer({ item }: { item: UploadItem }) {
   const { driveUploads } = useStores()
-  const { id, name, status, hasChanged } = item
+  const { id, name, status, hasChanged, isCancelling } = item
   const { text, tone } = transferStatus(item)
   return (
     <div className={styles.transfer} role="group" aria-label={`${name}: ${text}`}>
@@ -93,16 +93,17 @@ function Transfer({ item }: { item: UploadItem }) {
           Prøv igjen
         </TextButton>
       )}
-      {(status === 'queued' || status === 'running') && (
+      {(status === 'queued' || status === 'running') && !isCancelling && (
         <IconButton icon="close" label={`Avbryt: ${name}`} size={28} iconSize={13} onPress={() => driveUploads.getState().cancel(id)} />
       )}
     </div>
   )
 }
 
-function transferStatus({ status, size, sent, total, attempt, isRetried, error }: UploadItem): { text: string; tone: TextTone } {
+function transferStatus({ status, size, sent, total, attempt, isCancelling, isRetried, error }: UploadItem): { text: string; tone: TextTone } {
   switch (status) {
     case 'running':
+      if (isCancelling) return { text: 'Avbryter…', tone: 'muted' }
       return {
         text: `${formatFileSize(sent) || '0 B'} av ${formatFileSize(total)}${attempt > 1 ? ` · forsøk ${attempt}` : ''}`,
         tone: 'muted',

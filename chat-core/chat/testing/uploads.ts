@@ -1,0 +1,37 @@
+import { vi } from 'vitest'
+import type { Transport } from '../../api/transport.ts'
+
+/** Uploads as a browser makes them: their last byte has left before the server answers. Ends with `vi.unstubAllGlobals`. */
+export function stubUploads(transport: Transport): void {
+  vi.stubGlobal('XMLHttpRequest', class extends EventTarget {
+    readonly upload = new EventTarget()
+    readonly cancel = new AbortController()
+    status = 0
+    responseText = ''
+    headers = new Headers()
+    method = ''
+    url = ''
+    open(method: string, url: string): void {
+      Object.assign(this, { method, url })
+    }
+    setRequestHeader(name: string, value: string): void {
+      this.headers.set(name, value)
+    }
+    getAllResponseHeaders(): string {
+      return 'content-type: application/json'
+    }
+    abort(): void {
+      this.cancel.abort()
+      this.dispatchEvent(new Event('abort'))
+    }
+    send(body: BodyInit): void {
+      const { cancel: { signal }, headers, method, url } = this
+      void transport(url, { method, headers, body, signal }).then(async answer => {
+        this.status = answer.status
+        this.responseText = await answer.text()
+        this.dispatchEvent(new Event('load'))
+      }).catch(() => signal.aborted || this.dispatchEvent(new Event('error')))
+      this.upload.dispatchEvent(Object.assign(new Event('progress'), { lengthComputable: true, loaded: 1, total: 1 }))
+    }
+  })
+}

@@ -1,0 +1,31 @@
+import { ZeltoHttpError } from './api/client.ts'
+import { systemClock, type Clock } from './clock.ts'
+import { askAgain } from './flights.ts'
+
+/** Over half a minute: a server that is slow, or that nobody could hear, may still do the work. */
+const LOOKS = 4
+
+/**
+ * Looks for what was sent and got no answer, until it is found or has not come in half a minute. A look that nobody
+ * answers says nothing, so it doesn't count.
+ */
+export function lookForLost<Found>(
+  look: () => Promise<Found | undefined>,
+  clock: Clock = systemClock,
+): Promise<Found | undefined> {
+  let left = LOOKS
+  return new Promise(resolve => {
+    askAgain(async () => {
+      try {
+        const found = await look()
+        left -= 1
+        if (found === undefined && left > 0) return 'soon'
+        resolve(found)
+      } catch (error) {
+        if (error instanceof ZeltoHttpError && error.isTransient) return 'soon'
+        resolve(undefined)
+      }
+      return 'never'
+    }, clock)
+  })
+}
