@@ -11,11 +11,15 @@ const LOOKS = 4
  */
 export function lookForLost<Found>(
   look: () => Promise<Found | undefined>,
-  clock: Clock = systemClock,
+  { clock = systemClock, isWanted = () => true }: { clock?: Clock; isWanted?: () => boolean } = {},
 ): Promise<Found | undefined> {
   let left = LOOKS
   return new Promise(resolve => {
     askAgain(async () => {
+      if (!isWanted()) {
+        resolve(undefined)
+        return 'never'
+      }
       try {
         const found = await look()
         left -= 1

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { makeRef } from '../api/refs.ts'
 import { postAttachment } from '../api/teamChat.ts'
 import type { ConversationRef, PickedFile } from '../api/types.ts'
@@ -6,19 +6,23 @@ import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { stubUploads } from '../chat/testing/uploads.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createAttachmentLinks } from './links.ts'
 import { createMediaPrefsStore } from './mediaPrefs.ts'
 import { createAttachmentQueue, sentPendingAttachments, stagedAttachments, trayAttachments } from './queue.ts'
 
 const office = withWorkspace()
+afterEach(() => void vi.unstubAllGlobals())
 
 function setUp(chat: ChatStore, prepare?: (file: PickedFile) => Promise<PickedFile>, clock: Clock = fastClock()) {
   const links = createAttachmentLinks(chat, { mediaPrefs: createMediaPrefsStore() })
-  const queue = createAttachmentQueue(chat, { links, clock, prepare })
+  const notices = createNoticeStore()
+  const queue = createAttachmentQueue(chat, { links, notices, clock, prepare })
   const items = () => queue.getState().items
-  return { links, queue, items, state: queue.getState() }
+  return { links, notices, queue, items, state: queue.getState() }
 }
 
 async function openDirect(chat: ChatStore): Promise<ConversationRef> {
@@ -64,6 +68,66 @@ test('files go two at a time, with the text under the first', async () => {
   expect(sent.map(([name]) => name).sort()).toEqual(names.toSorted())
   expect(sent.filter(([, body]) => body)).toEqual([['en.pdf', 'Her er alt']])
   expect(state.sendStaged(ref, 'Ingen filer')).toBe(0)
+})
+
+test.each([
+  ['is deleted before its words come back', {}, [], 'Se her'],
+  ['is looked for when no answer comes', { cut: true }, [], 'Se her'],
+  ['is told to be there when it can\'t be deleted', { refused: true }, [['plan.pdf', 'Se her']], undefined],
+  ['is deleted by whoever sent it', { leaves: true }, [], 'Se her'],
+] as const)('a file that is cancelled once all of it has left %s', async (_, how, stored, draft) => {
+  const { cut = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  stubUploads(wire.fetch)
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  const { notices, state, items } = setUp(chat)
+  const { faults } = office.workspace
+  faults.add({ path: '/attachments', method: 'POST', delay: 60, cut, times: 1 })
+  if (refused) faults.add({ path: '/messages/', method: 'DELETE', status: 403 })
+  state.stageFiles([file('plan.pdf')], { conversationId: ref })
+  state.sendStaged(ref, 'Se her')
+  await eventually(() => expect(items()).toMatchObject([{ status: 'uploading', progress: 1 }]))
+  state.cancelAttachment(items()[0]!.id)
+  expect(items()).toMatchObject([{ status: 'uploading', isCancelling: true }])
+  const words = () => chat.getState().drafts.getState().texts[ref]
+  expect(words()).toBeFalsy()
+  const { session } = chat.getState()
+  if (leaves) await chat.getState().adoptSession({ ...session!, me: JONAS })
+  await eventually(() => expect(items()).toEqual([]))
+  if (leaves) {
+    expect(words()).toBeFalsy()
+    await chat.getState().switchAccount(0)
+    await chat.getState().openConversation(ref)
+  }
+  await eventually(() => expect(words() || undefined).toBe(draft))
+  await chat.getState().refreshThread()
+  expect(arrived(chat).slice(before)).toEqual(stored)
+  expect(notices.getState().notices.map(({ text }) => text)).toEqual(
+    refused ? ['Jonas Berg: plan.pdf er sendt, og kunne ikke slettes.'] : [],
+  )
+})
+
+test('a file of which only the answer got lost has arrived, also when that shows later', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  stubUploads(wire.fetch)
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  const { queue, state, items } = setUp(chat)
+  const statuses = new Set<string>()
+  queue.subscribe(({ items: [item] }) => item && statuses.add(item.status))
+  const { faults } = office.workspace
+  for (const looks of [0, 1]) {
+    statuses.clear()
+    faults.add({ path: '/attachments', method: 'POST', cut: true, times: 1 })
+    if (looks) faults.add({ path: '/messages', method: 'GET', status: 503, times: looks })
+    state.stageAttachments([file(`plan ${looks}.pdf`)], { conversationId: ref, status: 'queued' })
+    await eventually(() => expect(items()).toEqual([]))
+    expect(statuses.has('failed')).toBe(looks > 0)
+  }
+  expect(arrived(chat).slice(before)).toEqual([['plan 0.pdf', ''], ['plan 1.pdf', '']])
 })
 
 test('the text stays when the file that it went with is taken back', async () => {

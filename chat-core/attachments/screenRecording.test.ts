@@ -15,10 +15,9 @@ const [first, second] = [makeRef('solbakken', '1'), makeRef('solbakken', '2')]
 
 test('a clip waits where it was asked for, one recording at a time, and never under another account', async () => {
   const chat = await office.signIn(INGRID)
-  const attachments = createAttachmentQueue(chat, {
-    links: createAttachmentLinks(chat, { mediaPrefs: createMediaPrefsStore() }),
-  })
   const notices = createNoticeStore()
+  const links = createAttachmentLinks(chat, { mediaPrefs: createMediaPrefsStore() })
+  const attachments = createAttachmentQueue(chat, { links, notices })
   const recording = createScreenRecordingStore(chat, { attachments, notices })
   const done: string[] = []
   const record: RecordScreen = onProgress => {

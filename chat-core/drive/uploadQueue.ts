@@ -180,7 +180,7 @@ export function createUploadQueue(
       let file = made
       if (!file && job.isLost) {
         if (isWanted()) change(id, { status: 'running', isCancelling: true, error: null })
-        file = await lookForLost(() => findArrived(client, item, job), clock)
+        file = await lookForLost(() => findArrived(client, item, job), { clock })
       }
       const isGone = !file || (!fileId && await binUploaded(client, file, clock))
       if (!isWanted()) return

@@ -5,6 +5,7 @@ import { createAttachmentQueue } from '../../chat-core/attachments/queue.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase } from '../../chat-core/chat/testing/client.ts'
 import { fastClock } from '../../chat-core/chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../../chat-core/chat/testing/office.ts'
+import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { createShellStore } from '../../chat-core/shell/shell.ts'
 import { createChatCache, halfWrittenKey } from '../../chat-core/storage/chatCache.ts'
 import type { Stores } from '../stores.tsx'
@@ -17,7 +18,7 @@ test('signing out asks only when something would be lost', async () => {
   const cache = createChatCache(memoryDatabase())
   const chat = await office.signIn(INGRID, { cache, clock: fastClock(), fetch: wire.fetch })
   const links = createAttachmentLinks(chat, { mediaPrefs: createMediaPrefsStore() })
-  const attachments = createAttachmentQueue(chat, { links })
+  const attachments = createAttachmentQueue(chat, { links, notices: createNoticeStore() })
   const stores = { attachments, cache, chat, shell: createShellStore(chat) } as Stores
   const ref = directWith(chat, JONAS)
   await chat.getState().openConversation(ref)

@@ -9,12 +9,14 @@ export const percentOf = ({ progress }: Pick<AttachmentItem, 'progress'>) => Mat
 export function pendingUploadLabel(item: AttachmentItem): string {
   const name = item.kind === 'voice' ? 'Talemelding' : item.type.startsWith('image/') ? 'Bilde' : item.name
   if (item.status === 'failed') return `${name}: ikke sendt. ${item.error ?? ''}`.trim()
+  if (item.isCancelling) return `${name}: sendingen avbrytes`
   return item.status === 'uploading' ? `${name} sendes, ${percentOf(item)} prosent` : `${name} venter på å sendes`
 }
 
 export function pendingUploadStatus(item: AttachmentItem): string {
-  const { status, error, ready, size, progress } = item
+  const { status, error, isCancelling, ready, size, progress } = item
   if (status === 'failed') return error || 'Ikke sendt'
+  if (isCancelling) return 'Avbryter…'
   if (!ready) return 'Klargjør…'
   if (status === 'queued') return 'Venter…'
   return size ? `${formatFileSize(Math.max(1, Math.round(size * progress)))} / ${formatFileSize(size)}` : `${percentOf(item)} %`

@@ -7,16 +7,22 @@ import styles from './PendingUploadBubble.module.css'
 /** The round button on a file that is on its way: it ends the sending, tries again, or takes the file away. */
 export function UploadControl({ item, size }: { item: AttachmentItem; size: number }) {
   const { cancelAttachment, discardAttachment, isAttachmentActive, retryAttachment } = useStores().attachments.getState()
-  const { id, name, status, progress } = item
+  const { id, name, status, progress, isCancelling } = item
   const [label, press] = status !== 'failed'
     ? [`Avbryt sending av ${name}`, cancelAttachment] as const
     : isAttachmentActive(id)
       ? [`Prøv å sende ${name} igjen`, retryAttachment] as const
       : [`Fjern ${name}`, discardAttachment] as const
   const isFailed = status === 'failed'
-  const isMoving = status === 'uploading' && progress > 0
+  const isMoving = status === 'uploading' && progress > 0 && !isCancelling
   return (
-    <Pressable className={styles.control} style={{ width: size, height: size }} aria-label={label} onPress={() => press(id)}>
+    <Pressable
+      className={styles.control}
+      style={{ width: size, height: size }}
+      aria-label={label}
+      aria-busy={isCancelling}
+      onPress={() => press(id)}
+    >
       {isMoving && <ProgressRing progress={progress} size={size - 6} />}
       {!isFailed && !isMoving && <Spinner size={size - 6} />}
       <Icon name={isFailed && isAttachmentActive(id) ? 'refresh' : 'close'} size={isFailed ? 18 : 14} />
