@@ -38,7 +38,7 @@ const arrived = (chat: ChatStore) =>
   chat.getState().thread!.messages.filter(message => message.attachments?.length).map(({ body, attachments }) =>
     [attachments![0]!.name, body])
 
-test('files go two at a time, with the text under the first', async () => {
+test('files of one press arrive in their order, with the text under the first, and hold up no other press', async () => {
   let running = 0
   let most = 0
   const wire = createWire(office.workspace, INGRID)
@@ -50,7 +50,6 @@ test('files go two at a time, with the text under the first', async () => {
       return wire.fetch(url, init).finally(() => (running -= isUpload ? 1 : 0))
     },
   })
-  office.workspace.faults.add({ path: '/attachments', delay: 10 })
   const ref = await openDirect(chat)
   const before = arrived(chat).length
   const { state, items } = setUp(chat)
@@ -58,15 +57,20 @@ test('files go two at a time, with the text under the first', async () => {
   state.stageFiles(names.map(name => file(name)), { conversationId: ref })
   expect(stagedAttachments(items(), ref)).toHaveLength(5)
 
+  // The first is the slowest, and the second is refused.
+  office.workspace.faults.add({ path: '/attachments', method: 'POST', delay: 150, times: 1 })
   expect(state.sendStaged(ref, ' Her er alt ')).toBe(5)
+  await eventually(() => expect(wire.count('/attachments')).toBe(1))
   // Choosing a company replaces the session; the uploads don't care.
   await chat.getState().selectCompany('fjordfrakt')
-  await eventually(() => expect(items()).toEqual([]))
+  const [voice] = state.stageAttachments([file('tale.webm')], { conversationId: ref, status: 'queued', kind: 'voice' })
+  await eventually(() => expect(items().find(item => item.id === voice)).toBeUndefined())
+  office.workspace.faults.add({ path: '/attachments', method: 'POST', status: 413, times: 1 })
+  await eventually(() => expect(items()).toMatchObject([{ name: 'to.pdf', status: 'failed' }]))
   expect(most).toBe(2)
-  expect(wire.count('/attachments')).toBe(5)
-  const sent = arrived(chat).slice(before)
-  expect(sent.map(([name]) => name).sort()).toEqual(names.toSorted())
-  expect(sent.filter(([, body]) => body)).toEqual([['en.pdf', 'Her er alt']])
+  expect(arrived(chat).slice(before)).toEqual([
+    ['tale.webm', ''], ['en.pdf', 'Her er alt'], ['tre.pdf', ''], ['fire.pdf', ''], ['fem.pdf', ''],
+  ])
   expect(state.sendStaged(ref, 'Ingen filer')).toBe(0)
 })
 

@@ -187,9 +187,16 @@ export function createAttachmentQueue(
       return false
     }
 
+    /** Files of one press arrive in their order. One that has failed, or may have arrived, holds up nobody. */
+    const isItsTurn = (item: AttachmentItem, place: number, items: readonly AttachmentItem[]) =>
+      !items.slice(0, place).some(one =>
+        isSamePress(one, item)
+        && (one.status === 'queued' || (one.status === 'uploading' && !jobs.get(one.id)?.isLost)))
+
     function startUploads(): void {
       while (uploads < UPLOADS_AT_ONCE) {
-        const next = get().items.find(item => item.status === 'queued' && item.ready && mayGo(item))
+        const next = get().items.find((item, place, items) =>
+          item.status === 'queued' && item.ready && isItsTurn(item, place, items) && mayGo(item))
         const job = next && jobs.get(next.id)
         if (!job) return
         uploads += 1
