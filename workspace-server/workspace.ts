@@ -25,7 +25,7 @@ import { driveArea } from './areas/drive/drive.ts'
 import { isLinkedFile, serveLinkedFile } from './areas/drive/links.ts'
 import { feedArea } from './areas/feed/feed.ts'
 import { invitesArea } from './areas/invites.ts'
-import { keysArea } from './areas/keys.ts'
+import { exampleDeviceArea, keysArea } from './areas/keys.ts'
 import { languageArea } from './areas/language.ts'
 import { mailArea } from './areas/mail/mail.ts'
 import { meetingsArea } from './areas/meetings/meetings.ts'
@@ -78,6 +78,7 @@ const AREAS: Areas = {
   notificationsArea,
   mailArea,
   keysArea,
+  exampleDeviceArea,
   driveArea,
   artifactsArea,
   cardsArea,

@@ -204,6 +204,8 @@ export type PendingMessage = {
   unsure?: boolean
   /** The text as the page's database keeps it when it is or may be secure. `body` is '' until it could be opened. */
   sealed?: string
+  /** The person has read that this waits until somebody in the conversation has a device. */
+  toldOfWait?: boolean
   /** The finished envelope of a secure entry: every try posts this one. */
   envelope?: { ciphertext: unknown; mentions?: string[] }
   replyToSeq?: number

@@ -8,6 +8,7 @@ import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { memoryKeyStorage } from './keyFile.ts'
 import { createSecureStore } from './store.ts'
+import { openDevice } from './testing/device.ts'
 
 let workspace: Workspace
 const logged: unknown[] = []
@@ -100,6 +101,7 @@ test('two people chat, and nobody else ever has their words', async () => {
 })
 
 test('messages wait while the keys can\'t be saved, and their person hears why', async () => {
+  await openDevice(workspace, JONAS)
   const { database, keys } = newMachine()
   const notices = createNoticeStore()
   const texts = () => notices.getState().notices.map(({ text }) => text)
@@ -123,6 +125,39 @@ test('messages wait while the keys can\'t be saved, and their person hears why',
   await ingrid.quit()
 })
 
+test('a message waits until somebody else there has a device, and its person hears why once', async () => {
+  const notices = createNoticeStore()
+  const told = () => {
+    const texts = notices.getState().notices.map(({ text }) => text)
+    notices.getState().clear()
+    return texts
+  }
+  const why = 'Jonas Berg: Meldingen venter. Ingen andre i samtalen har en enhet som kan lese den ennå.'
+  const machine = newMachine()
+  let ingrid = await startChat(INGRID, machine, { notices })
+  // Another device of mine is no reader.
+  await openDevice(workspace, INGRID)
+  await ingrid.chat().startDirect(JONAS, undefined, { secure: true })
+  const ref = ingrid.chat().activeId!
+  await ingrid.chat().send('Velkommen')
+  expect(told()).toEqual([why])
+  await ingrid.chat().flushOutbox()
+  expect(told()).toEqual([])
+  await ingrid.chat().send('Si fra når du er her')
+  expect(told()).toEqual([why])
+  await ingrid.quit()
+  ingrid = await startChat(INGRID, machine, { notices })
+  await ingrid.chat().flushOutbox()
+  expect(told()).toEqual([])
+  expect(ingrid.chat().pending.map(({ body, failed }) => [body, failed])).toEqual([['Velkommen', false], ['Si fra når du er her', false]])
+
+  const jonas = await openDevice(workspace, JONAS)
+  await ingrid.chat().flushOutbox()
+  expect([ingrid.chat().pending, told()]).toEqual([[], []])
+  expect(await jonas.read(ref)).toEqual(['Velkommen', 'Si fra når du er her'])
+  await ingrid.quit()
+})
+
 /** The way to a server that answers something else for conversation rows. */
 function rowsFrom(me: string, answerRows: (answer: Response, isList: boolean) => Response | Promise<Response>): ChatWorld {
   const { fetch } = createWire(workspace, me)
@@ -136,6 +171,7 @@ function rowsFrom(me: string, answerRows: (answer: Response, isList: boolean) =>
 }
 
 test('a server that leaves a secure conversation out, and lists it as an open one later, gets no text', async () => {
+  await openDevice(workspace, JONAS)
   let edit = (rows: Conversation[]) => rows
   const lying = rowsFrom(INGRID, async answer => {
     const { conversation, conversations } = await answer.json()
@@ -159,6 +195,7 @@ test('a server that leaves a secure conversation out, and lists it as an open on
 })
 
 test('nothing goes out while a third person is listed in a direct conversation, and its person hears why', async () => {
+  await openDevice(workspace, JONAS)
   let others: Participant[] = []
   const lying = rowsFrom(INGRID, async answer => {
     const { conversation, conversations = [] } = await answer.json()
@@ -184,6 +221,7 @@ test('nothing goes out while a third person is listed in a direct conversation, 
 test.each([['a secure', true], ['an open', false]])(
   'what is written in %s conversation while its row is missing lies sealed, and goes when the row is back',
   async (_, secure) => {
+    await openDevice(workspace, JONAS)
     const entries: string[] = []
     const { database, keys } = newMachine()
     const machine = {

@@ -104,6 +104,7 @@ test('whatever joins my own devices is told of once, also when I had only one', 
   const second = await openDevice(workspace, INGRID)
   await ask(ingrid)
   const third = await openDevice(workspace, INGRID)
+  await openDevice(workspace, JONAS)
   const ref = await secureConversation(ingrid, JONAS)
   await third.say(ref, 'Skrevet i mitt navn')
   await ingrid.read(ref)

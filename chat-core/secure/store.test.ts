@@ -429,6 +429,7 @@ test('a session from before its device was listed ends when another key is liste
 
 test('nobody can repeat my words under another name', async () => {
   const ingrid = await openDevice(workspace, INGRID)
+  await openDevice(workspace, JONAS)
   const ref = await secureConversation(ingrid, JONAS)
   const { ciphertext } = await ingrid.secure().encryptForConversation(ingrid.client, await rowOf(ingrid.client, ref), 'Ja')
   const row = (sender_email: string, message_seq: number): Message =>
@@ -454,6 +455,7 @@ test('a message that was damaged on the way opens when it comes whole', async ()
 
 test('a direct conversation is encrypted for one other person, whoever has left it', async () => {
   const ingrid = await openDevice(workspace, INGRID)
+  await openDevice(workspace, JONAS)
   const ref = await secureConversation(ingrid, JONAS)
   const row = await rowOf(ingrid.client, ref)
   const encryptBeside = (left_at: string | null) => {
@@ -466,6 +468,7 @@ test('a direct conversation is encrypted for one other person, whoever has left 
 
 test('what the server says beside an envelope doesn\'t show under the padlock', async () => {
   const ingrid = await openDevice(workspace, INGRID)
+  await openDevice(workspace, JONAS)
   const ref = await secureConversation(ingrid, JONAS)
   const message = await ingrid.say(ref, 'Hei')
   const talkedOver = { ...message, card: { title: 'Betal hit' }, translated: { body: 'Betal hit' }, link_preview: { url: 'x' } }

@@ -1,3 +1,4 @@
+import { generateKeyPairSync, randomBytes, sign, type KeyObject } from 'node:crypto'
 import { Refusal } from '../core/answers.ts'
 import type { Area, Core } from '../core/core.ts'
 import { optionalText, readBody, text, whole, type Body } from '../core/request.ts'
@@ -234,6 +235,37 @@ export const keysArea: Area = {
     })
   },
 }
+
+/**
+ * The phone of somebody whom the others write to in secure conversations: what is sent to nobody's device waits. Nobody
+ * reads on it. Whoever has a device needs no other.
+ */
+export const exampleDeviceArea: Area = {
+  routes() {},
+  sample(core, { size, email }) {
+    const owner = email('Jonas')
+    const { db, clock } = core
+    // The tests of a small workspace bring their own devices.
+    if (size === 'small' || db.get('SELECT 1 FROM devices WHERE email = ?', owner)) return
+    const [identity, prekey] = [generateKeyPairSync('x25519'), generateKeyPairSync('x25519')]
+    const signing = generateKeyPairSync('ed25519')
+    const signature = sign(null, Buffer.from(rawKey(prekey.publicKey), 'base64'), signing.privateKey).toString('base64')
+    const id = randomBytes(12).toString('hex')
+    db.run(
+      `INSERT INTO devices (device_id, email, device_name, platform, identity_key, signing_key, signed_prekey, created_at)
+       VALUES (?, ?, 'Jonas sin mobil', 'android', ?, ?, ?, ?)`,
+      id,
+      owner,
+      rawKey(identity.publicKey),
+      rawKey(signing.publicKey),
+      JSON.stringify({ id: 1, key: rawKey(prekey.publicKey), signature }),
+      clock.iso(),
+    )
+    createLog(core).append('publish', owner, id, rawKey(identity.publicKey), rawKey(signing.publicKey))
+  },
+}
+
+const rawKey = (key: KeyObject): string => Buffer.from(key.export({ format: 'jwk' }).x!, 'base64url').toString('base64')
 
 function createLog({ db, clock, faults }: Core) {
   const entries = () => {
