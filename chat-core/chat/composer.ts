@@ -9,7 +9,7 @@ export type Jump = { conversationId: ConversationRef; messageSeq: number; nonce:
 /** What the person does around the composer. The text of a new message is in `ChatStore`'s `drafts`. */
 export type ComposerState = {
   jump: Jump | null
-  /** The message that is being edited, in the open conversation. */
+  /** The message that is being edited, in the open conversation, as it reads by now. */
   editing: Message | null
   /** Its text as far as it is written. The conversation's draft waits meanwhile. */
   editText: string
@@ -20,9 +20,11 @@ export type ComposerState = {
   /** A text that the field has to take in place of its own. */
   replacement: { conversation: ConversationRef; text: string } | null
   clearJump(): void
-  /** Goes on where an edit of the same message was interrupted. Null gives the edit up, or says that it is sent. */
+  /** Goes on where an edit of the same message was interrupted. Null gives the edit up. */
   setEditing(message: Message | null): void
   setEditText(text: string): void
+  /** The edit is on its way. Its words stay at hand until the answered function says that they are saved. */
+  sendEdit(text: string): () => void
   /** Takes back the text of an edit that couldn't be saved; into the field, when nothing else stands there. */
   returnEdit(message: Message, text: string): void
   setDragging(dragging: boolean): void
@@ -36,8 +38,16 @@ export type ComposerState = {
 export type ComposerStore = StoreApi<ComposerState>
 
 export function createComposerStore(chat: ChatStore): ComposerStore {
-  /** Edits that were neither saved nor given up. */
+  /** Edits that were neither saved nor given up. One that isn't here has its message's text, whoever changes that. */
   const unsaved = new Map<string, string>()
+  /** Edits on their way. The thread shows them already, and may have to take them back. */
+  const sending = new Set<string>()
+
+  /** The message as the thread has it. One that was deleted elsewhere stays: its field would otherwise fall to the draft. */
+  function asItReads(message: Message): Message {
+    const now = chat.getState().thread?.messages.find(one => keyOf(one) === keyOf(message))
+    return !now || now.deleted || now.body === message.body ? message : now
+  }
 
   const store = createStore<ComposerState>()((set, get) => ({
     jump: null,
@@ -50,18 +60,37 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
     setEditing(message) {
       const { editing } = get()
       if (editing && !message) unsaved.delete(keyOf(editing))
-      set({ editing: message, editText: message ? (unsaved.get(keyOf(message)) ?? message.body) : '' })
+      // A menu may have stood open while the message was changed.
+      const now = message && asItReads(message)
+      set({ editing: now, editText: now ? (unsaved.get(keyOf(now)) ?? now.body) : '' })
       // One field can't be an edit and an answer at once.
       if (message) chat.getState().setReplyTo(null)
     },
     setEditText(editText) {
       const { editing } = get()
       if (!editing) return
-      unsaved.set(keyOf(editing), editText)
+      const key = keyOf(editing)
+      if (editText === editing.body && !sending.has(key)) unsaved.delete(key)
+      else unsaved.set(key, editText)
       set({ editText })
     },
+    sendEdit(text) {
+      const { editing } = get()
+      if (!editing) return () => {}
+      const key = keyOf(editing)
+      unsaved.set(key, text)
+      sending.add(key)
+      set({ editing: null, editText: '' })
+      return () => {
+        sending.delete(key)
+        // Somebody may have gone on with it meanwhile.
+        if (unsaved.get(key) === text) unsaved.delete(key)
+      }
+    },
     returnEdit(message, text) {
-      unsaved.set(keyOf(message), text)
+      const key = keyOf(message)
+      sending.delete(key)
+      if (!unsaved.has(key)) unsaved.set(key, text)
       const { activeId, drafts, replyTo } = chat.getState()
       const isFree = activeId !== null && !get().editing && !replyTo && !drafts.getState().texts[activeId]?.trim()
       if (isFree && message.conversation_id === activeId) get().setEditing(message)
@@ -84,9 +113,17 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
       return replacement.text
     },
   }))
+  /** Another device has changed the message. Saved from what was read before, an edit would bring the old text back. */
+  function follow(editing: Message): void {
+    const now = asItReads(editing)
+    if (now === editing) return
+    store.setState({ editing: now, ...(!unsaved.has(keyOf(now)) && { editText: now.body }) })
+  }
   chat.subscribe((state, before) => {
     const hasLeft = state.activeId !== before.activeId || state.adoption !== before.adoption
-    if (hasLeft && store.getState().editing) store.setState({ editing: null, editText: '' })
+    const { editing } = store.getState()
+    if (hasLeft && editing) store.setState({ editing: null, editText: '' })
+    else if (editing && state.thread !== before.thread) follow(editing)
     // A message that was far away may come into view much later, when nobody remembers the jump.
     if (hasLeft && store.getState().jump) store.setState({ jump: null })
     if (hasLeft && store.getState().replacement) store.setState({ replacement: null })

@@ -52,11 +52,12 @@ export function createMessageActions(
     if (!ref || !body || (row && isSecureConversation(row)) || (before && isSecureMessage(before))) return
     const isCurrent = sameAccount(get)
     const edited_at = new Date(clock.now()).toISOString()
-    composer.getState().setEditing(null)
+    const isSaved = composer.getState().sendEdit(body)
     try {
       // The server's translation is one of the old text.
       const asEdited = (message?: Message) => message && { ...message, body, edited_at, translated: null }
       await messages.make(messageKey(ref, seq), asEdited, async client => void (await patchMessage(client, ref, seq, body)))
+      isSaved()
     } finally {
       if (isCurrent()) await Promise.all([get().refreshThread(), get().refreshConversationRow(ref)])
     }

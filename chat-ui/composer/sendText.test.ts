@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { patchMessage } from '../../chat-core/api/teamChat.ts'
 import { createComposerStore } from '../../chat-core/chat/composer.ts'
 import { createMessageActions } from '../../chat-core/chat/messageActions.ts'
 import { bodies, createWire, directWith, INGRID, JONAS } from '../../chat-core/chat/testing/client.ts'
@@ -70,6 +71,37 @@ test('an edit that fails comes back with what was typed, and waits for a field t
   // What was told of the last try goes with the next.
   send('Vi ses klokka tolv')
   expect(notices.getState().notices).toEqual([])
+})
+
+test('an edit follows what another device makes of the message, until it has words of its own', async () => {
+  const { chat, composer, newest, ref, send } = await openDirect()
+  await chat.getState().send('Møte åtte')
+  const edited = newest()
+  const phone = await office.signIn(INGRID)
+  const correct = async (body: string) => {
+    await patchMessage(phone.getState().client, ref, edited.message_seq, body)
+    await chat.getState().refreshThread()
+  }
+  const field = () => composer.getState().editing && [composer.getState().editing!.body, composer.getState().editText]
+  const { setEditing, setEditText } = composer.getState()
+
+  setEditing(edited)
+  await correct('Møte ni')
+  expect(field()).toEqual(['Møte ni', 'Møte ni'])
+  setEditText('Møte ni!')
+  setEditText('Møte ni')
+  await correct('Møte ti')
+  expect(field()).toEqual(['Møte ti', 'Møte ti'])
+  setEditText('Møte ti, i kantina')
+  await correct('Møte elleve')
+  expect(field()).toEqual(['Møte elleve', 'Møte ti, i kantina'])
+
+  // Opened again while it is being saved: the thread takes the words back, the field keeps them.
+  office.workspace.faults.add({ path: `/messages/${edited.message_seq}`, method: 'PATCH', delay: 30, status: 503 })
+  send('Møte ti, i kantina')
+  setEditing(edited)
+  expect(field()).toEqual(['Møte ti, i kantina', 'Møte ti, i kantina'])
+  await expect.poll(() => field()).toEqual(['Møte elleve', 'Møte ti, i kantina'])
 })
 
 test('a text goes under the first file, or out as the answer that it is, with the files beside it', async () => {
