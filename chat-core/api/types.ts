@@ -103,6 +103,8 @@ export type Conversation = {
    * so nobody may write in the conversation before its full row is here.
    */
   partial?: boolean
+  /** Set by the page when its person has chosen a language here, or what Nuvra may do; `chat/changes.ts` tells how. */
+  choices?: string
 }
 
 export type MessageAttachment = {

@@ -4,8 +4,7 @@ import { errorText } from '../api/errorText.ts'
 import { putAssistantSettings, requestSuggestions, type AssistantSettings } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
-import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
-import { findRow } from '../chat/rows.ts'
+import { createChoices } from '../chat/changes.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 
@@ -19,8 +18,6 @@ export type ReplySuggestions = { forSeq: number; suggestions: string[] }
 type PerConversation<Value> = Readonly<Record<ConversationRef, Value>>
 
 type Kept = {
-  /** What this page has changed or been told since the account was opened; the rows have the rest. */
-  settings: PerConversation<NuvraSettings>
   suggestions: PerConversation<ReplySuggestions>
   /** The message for which the person hid the suggestions. */
   dismissed: PerConversation<number>
@@ -29,9 +26,10 @@ type Kept = {
   pending: PerConversation<true>
 }
 
+/** The settings themselves are in the rows: `settingsOf` reads them. */
 export type NuvraSettingsState = Kept & {
   /** Takes in what the server answered elsewhere. */
-  adoptSettings(ref: ConversationRef, settings: Partial<NuvraSettings>): void
+  adoptSettings(ref: ConversationRef, settings: AssistantSettings): void
   /** Shows at once. Rejects with a text for the person after the former choice is back. */
   setNuvraRead(ref: ConversationRef, on: boolean): Promise<void>
   /** Like `setNuvraRead`. */
@@ -52,41 +50,34 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
     const mark = (field: 'loading' | 'pending', ref: ConversationRef, on: boolean) =>
       set(state => ({ [field]: on ? { ...state[field], [ref]: true } : without(state[field], ref) }))
 
-    const choices = createOptimisticChanges<NuvraSettings, ConversationRef>(chat.getState, {
-      read: ref => effectiveNuvraSettings(findRow(chat.getState().conversations, ref), get().settings[ref]),
-      write: (ref, settings) => get().adoptSettings(ref, settings),
-    })
-    const save = (ref: ConversationRef, shown: Partial<NuvraSettings>, sent: AssistantSettings): Promise<void> =>
-      choices.make(ref, settings => ({ ...settings, ...shown }), async client => {
-        const put = () => putAssistantSettings(client, ref, sent)
+    const choices = createChoices(chat.getState, chat.setState)
+    const save = (ref: ConversationRef, chosen: AssistantSettings): Promise<void> =>
+      choices.choose(ref, chosen, client => {
+        const put = () => putAssistantSettings(client, ref, chosen)
         // A lost answer must not leave her reading what the screen says she may not.
-        const answer = settingsOf(await put().catch((error: unknown) => {
+        return put().catch((error: unknown) => {
           if (!isUnanswered(error)) throw error
           return put()
-        }))
-        return () => answer
+        })
       }).catch((error: unknown) => {
         throw new Error('Kunne ikke endre innstillingen', { cause: error })
       })
 
     return {
       ...nothing,
-      adoptSettings(ref, changes) {
-        const settings = { ...defaults, ...get().settings[ref], ...changes }
-        set(state => ({ settings: { ...state.settings, [ref]: settings } }))
-      },
+      adoptSettings: choices.adopt,
 
       async setNuvraRead(ref, on) {
         const isCurrent = sameAccount(chat.getState)
         if (!on) get().clear(ref)
         mark('pending', ref, true)
         try {
-          await save(ref, { nuvraRead: on }, { nuvra_read: on })
+          await save(ref, { nuvra_read: on })
         } finally {
           if (isCurrent()) mark('pending', ref, false)
         }
       },
-      setNuvraSuggest: (ref, mode) => save(ref, { nuvraSuggest: mode }, { nuvra_suggest: mode }),
+      setNuvraSuggest: (ref, mode) => save(ref, { nuvra_suggest: mode }),
 
       async suggest(ref, seq) {
         const isCurrent = sameAccount(chat.getState)
@@ -100,7 +91,7 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
           return found
         } catch (error) {
           if (isCurrent() && error instanceof ZeltoHttpError && error.code === 'nuvra_not_allowed') {
-            get().adoptSettings(ref, { nuvraRead: false })
+            get().adoptSettings(ref, { nuvra_read: false })
             get().clear(ref)
           }
           throw new Error(errorText(error, 'Nuvra svarte ikke akkurat nå.'), { cause: error })
@@ -121,19 +112,15 @@ export function createNuvraSettingsStore(chat: ChatStore): NuvraSettingsStore {
   return store
 }
 
-const nothing: Kept = { settings: {}, suggestions: {}, dismissed: {}, loading: {}, pending: {} }
-const defaults: NuvraSettings = { nuvraRead: false, nuvraSuggest: 'auto' }
+const nothing: Kept = { suggestions: {}, dismissed: {}, loading: {}, pending: {} }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 export const normalizeSuggestMode = (value: unknown): SuggestMode => (value === 'manual' ? 'manual' : 'auto')
 
-export const settingsOf = ({ nuvra_read, nuvra_suggest }: Partial<Conversation>): NuvraSettings =>
+/** What holds for a conversation, by its row. */
+export const settingsOf = ({ nuvra_read, nuvra_suggest }: Partial<Conversation> = {}): NuvraSettings =>
   ({ nuvraRead: nuvra_read === true, nuvraSuggest: normalizeSuggestMode(nuvra_suggest) })
-
-/** What holds for a conversation: what this page knows better, else what its row says. */
-export const effectiveNuvraSettings = (row: Conversation | undefined, kept: NuvraSettings | undefined): NuvraSettings =>
-  kept ?? settingsOf(row ?? {})
 
 /** The message that an answer would answer; null while the newest text is mine. */
 export function lastMessageNotMine(messages: readonly Message[], me: string): Message | null {

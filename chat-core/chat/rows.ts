@@ -36,8 +36,9 @@ export function joinAnswer(
   answer: Conversation,
 ): Conversation {
   if (!current) return answer
+  let joined = withChoices(before, current, answer)
   // Nobody can open up a secure conversation. A server that says so wants to read what is written next.
-  let joined = isSecureConversation(current) ? { ...answer, mode: current.mode } : answer
+  if (isSecureConversation(current)) joined = { ...joined, mode: current.mode }
   if (before && before !== current && !current.partial) {
     const newer = (answer.last_message_seq ?? 0) - (current.last_message_seq ?? 0)
     const knowsBetter = (field: string) =>
@@ -47,6 +48,22 @@ export function joinAnswer(
     joined = { ...joined, ...Object.fromEntries(changed) }
   }
   return sameValue(current, joined) ? current : joined
+}
+
+/** In `choices`: the server may not have the last one yet. */
+export const CHOOSING = 'choosing'
+
+const CHOICES = ['nuvra_read', 'nuvra_suggest', 'translate_to', 'translate_send_to'] as const
+export type Choices = Pick<Conversation, (typeof CHOICES)[number]>
+
+/** Those that a record tells of. */
+export const choicesIn = (told: Choices): Choices =>
+  Object.fromEntries(CHOICES.filter(field => field in told).map(field => [field, told[field]]))
+
+/** What was asked for after the last choice here tells what another device has chosen since. Anything older doesn't know. */
+function withChoices(before: Conversation | undefined, current: Conversation, answer: Conversation): Conversation {
+  const isOlder = current.choices === CHOOSING || current.choices !== before?.choices
+  return { ...answer, ...choicesIn(isOlder ? current : { ...current, ...answer }), choices: current.choices }
 }
 
 /**

@@ -1,8 +1,6 @@
 import { accountId } from '../../common/account.ts'
 import {
-  effectiveNuvraSettings,
-  settingsOf as nuvraSettingsOf,
-  type NuvraSettings,
+  settingsOf,
   type NuvraSettingsStore,
 } from '../assistant/nuvraSettings.ts'
 import { makeRef } from '../api/refs.ts'
@@ -13,10 +11,10 @@ import {
   type CreatedHook,
   type TranslationSettings,
 } from '../api/teamChat.ts'
-import type { Conversation, ConversationRef, CreatedConversation } from '../api/types.ts'
+import type { Conversation, CreatedConversation } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
-import { settingsOf as translationSettingsOf, type TranslationStore } from '../translation/translations.ts'
+import type { TranslationStore } from '../translation/translations.ts'
 import type { ChatPreferencesStore, ComposerPrefs, NuvraDefaults } from './preferences.ts'
 
 type World = {
@@ -39,11 +37,10 @@ export function createConversationDefaults(
     const defaults = conversationDefaults(conversation, composer, nuvra)
     const ref = makeRef(client.company, conversation.conversation_id)
     const applyNuvra = async (settings: AssistantSettings) => {
-      nuvraSettings.getState().adoptSettings(ref, nuvraSettingsOf(await putAssistantSettings(client, ref, settings)))
+      nuvraSettings.getState().adoptSettings(ref, await putAssistantSettings(client, ref, settings))
     }
     const applyTranslation = async (settings: TranslationSettings) => {
-      const answer = await putTranslationSettings(client, ref, settings)
-      translations.getState().adoptSettings(ref, translationSettingsOf(answer))
+      translations.getState().adoptSettings(ref, await putTranslationSettings(client, ref, settings))
     }
     // Without them the conversation has the server's settings; it stands either way.
     await Promise.allSettled([
@@ -73,12 +70,11 @@ export function conversationDefaults(
 /** The conversations in which the assistant may do something else than in new ones. */
 export function conversationsDifferingFromDefaults(
   rows: readonly Conversation[],
-  kept: Readonly<Record<ConversationRef, NuvraSettings>>,
   { canReadDefault, suggestions }: NuvraDefaults,
 ): Conversation[] {
   return rows.filter(row => {
     if (row.archived || isSecureConversation(row)) return false
-    const { nuvraRead, nuvraSuggest } = effectiveNuvraSettings(row, kept[row.conversation_id])
+    const { nuvraRead, nuvraSuggest } = settingsOf(row)
     return nuvraRead !== canReadDefault || (nuvraRead && nuvraSuggest !== suggestions)
   })
 }

@@ -141,12 +141,10 @@ test('a new conversation starts as the person wants, but a secure one untouched'
   await preferences.getState().setComposer({ readLanguage: 'en' })
   const open = await create('Åpen')
   expect(open).toMatchObject({ nuvra_read: true, nuvra_suggest: 'manual', translate_to: 'en' })
-  expect(nuvraSettings.getState().settings[open.conversation_id]).toEqual({ nuvraRead: true, nuvraSuggest: 'manual' })
-  expect(translations.getState().settings[open.conversation_id]).toEqual({ translateTo: 'en', translateSendTo: null })
   expect(await create('Hemmelig', 'secure')).toMatchObject({ nuvra_read: false, translate_to: undefined })
 
   const { nuvra } = preferences.getState()
-  const differing = conversationsDifferingFromDefaults(chat.getState().conversations, {}, nuvra).map(row => row.title)
+  const differing = conversationsDifferingFromDefaults(chat.getState().conversations, nuvra).map(row => row.title)
   expect(differing).toContain('For tidlig')
   expect(differing).not.toContain('Åpen')
   expect(differing).not.toContain('Hemmelig')

@@ -199,7 +199,7 @@ export function chatNamespace(session: Session): string {
 }
 
 /** A partial row doesn't tell whether its conversation is secure, so its draft isn't written either. */
-function redactRow(row: Conversation): Conversation {
+function redactRow({ choices: _, ...row }: Conversation): Conversation {
   return row.partial ? { ...row, draft: null } : redactSecureConversation(row)
 }
 

@@ -1,16 +1,22 @@
 import { expect, test } from 'vitest'
-import type { Message } from '../api/types.ts'
+import { parseRef } from '../api/refs.ts'
+import type { ConversationRef, Message } from '../api/types.ts'
 import {
   createNuvraSettingsStore,
-  effectiveNuvraSettings,
   lastMessageNotMine,
+  settingsOf as nuvraSettingsOf,
   shouldAutoSuggest,
 } from '../assistant/nuvraSettings.ts'
-import { directWith, INGRID, JONAS } from '../chat/testing/client.ts'
+import { findRow } from '../chat/rows.ts'
+import type { ChatStore } from '../chat/state.ts'
+import { createWire, directWith, INGRID, JONAS } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
-import { createTranslationStore, translationOf } from './translations.ts'
+import { createTranslationStore, settingsOf, translationOf } from './translations.ts'
 
 const office = withWorkspace()
+const rowOf = (chat: ChatStore, ref: ConversationRef) => findRow(chat.getState().conversations, ref)
+const choicesOf = (chat: ChatStore, ref: ConversationRef) =>
+  ({ ...nuvraSettingsOf(rowOf(chat, ref)), ...settingsOf(rowOf(chat, ref)) })
 
 test('messages are read in the chosen language, one by one or all of them', async () => {
   const chat = await office.signIn(INGRID)
@@ -35,13 +41,13 @@ test('messages are read in the chosen language, one by one or all of them', asyn
   expect(newest().translated?.body).toBe('[pl] God morgen')
   office.workspace.faults.add({ path: '/translation', status: 500 })
   await expect(setReadLanguage(ref, 'uk')).rejects.toThrow('Kunne ikke endre språket')
-  expect(store.getState().settings[ref]).toEqual({ translateTo: 'pl', translateSendTo: null })
+  expect(choicesOf(chat, ref)).toMatchObject({ translateTo: 'pl', translateSendTo: null })
 })
 
 test('the assistant proposes answers only where it may read', async () => {
   const chat = await office.signIn(INGRID)
   const ref = directWith(chat, JONAS)
-  const row = () => chat.getState().conversations.find(one => one.conversation_id === ref)
+  const row = () => rowOf(chat, ref)
   const store = createNuvraSettingsStore(chat)
   const { setNuvraRead, suggest, dismiss } = store.getState()
   office.write(JONAS, ref, 'Kommer du?')
@@ -58,7 +64,7 @@ test('the assistant proposes answers only where it may read', async () => {
 
   office.workspace.faults.add({ path: '/nuvra', status: 500 })
   await expect(setNuvraRead(ref, false)).rejects.toThrow('Kunne ikke endre innstillingen')
-  const settings = effectiveNuvraSettings(row(), store.getState().settings[ref])
+  const settings = nuvraSettingsOf(row())
   expect(settings.nuvraRead).toBe(true)
 
   const message = (sender_email: string, body: string): Message =>
@@ -78,7 +84,6 @@ test('a choice that fails takes back itself alone', async () => {
   const languages = createTranslationStore(chat)
   const { setNuvraRead, setNuvraSuggest } = nuvra.getState()
   const { setReadLanguage, setSendLanguage } = languages.getState()
-  const now = () => [nuvra.getState().settings[ref], languages.getState().settings[ref]]
 
   for (const path of ['/nuvra', '/translation']) {
     office.workspace.faults.add({ path, delay: 30, status: 400, times: 1 })
@@ -89,7 +94,31 @@ test('a choice that fails takes back itself alone', async () => {
     setNuvraRead(ref, true),
     setSendLanguage(ref, 'en'),
   ])
-  expect(now()).toEqual([{ nuvraRead: true, nuvraSuggest: 'manual' }, { translateTo: 'pl', translateSendTo: 'en' }])
+  expect(choicesOf(chat, ref)).toEqual({ nuvraRead: true, nuvraSuggest: 'manual', translateTo: 'pl', translateSendTo: 'en' })
   expect((await saving).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'fulfilled', 'fulfilled'])
-  expect(now()).toEqual([{ nuvraRead: true, nuvraSuggest: 'auto' }, { translateTo: null, translateSendTo: 'en' }])
+  expect(choicesOf(chat, ref)).toEqual({ nuvraRead: true, nuvraSuggest: 'auto', translateTo: null, translateSendTo: 'en' })
+})
+
+test('another device\'s choice is followed, but no row from before one that was made here', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const phone = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  const { refreshConversations, refreshConversationRow } = chat.getState()
+  const choicesAt = (one: ChatStore) =>
+    ({ ...createNuvraSettingsStore(one).getState(), ...createTranslationStore(one).getState() })
+  const [here, there] = [choicesAt(chat), choicesAt(phone)]
+
+  office.workspace.faults.add({ path: '/nuvra', delay: 50, times: 1 })
+  const choosing = here.setNuvraRead(ref, true)
+  const letRowGo = await wire.hold(parseRef(ref).id, () => refreshConversationRow(ref))
+  await choosing
+  await letRowGo()
+  expect(choicesOf(chat, ref).nuvraRead).toBe(true)
+  await here.setReadLanguage(ref, 'pl')
+
+  await there.setNuvraRead(ref, false)
+  await there.setReadLanguage(ref, 'en')
+  await refreshConversations()
+  expect(choicesOf(chat, ref)).toMatchObject({ nuvraRead: false, translateTo: 'en' })
 })

@@ -8,9 +8,7 @@ import {
 } from '../api/teamChat.ts'
 import type { ConversationRef, Language, Message, SentTranslation, Translation } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
-import { messageKey } from '../chat/changes.ts'
-import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
-import { findRow } from '../chat/rows.ts'
+import { createChoices, messageKey } from '../chat/changes.ts'
 import type { ChatStore } from '../chat/state.ts'
 
 /** The languages in which I read and write one conversation; null leaves the texts alone. */
@@ -23,8 +21,6 @@ export type TranslatedDraft = { sent: string; translation: SentTranslation }
 type TranslatedMessage = { body: string; translation: Translation }
 
 type Kept = {
-  /** What this page has changed or been told since the account was opened; the rows have the rest. */
-  settings: Readonly<Record<ConversationRef, TranslationSettings>>
   /** What waits in the field of a conversation, if it was translated there. */
   drafts: Readonly<Record<ConversationRef, TranslatedDraft | null>>
   /** The following have the keys of `messageKey`. */
@@ -33,12 +29,14 @@ type Kept = {
   pending: Readonly<Record<string, true>>
 }
 
+/** The languages that were chosen are in the rows: `settingsOf` reads them. */
 export type TranslationState = Kept & {
   languages: Language[]
   languagesLoaded: boolean
   /** Asks once; after a failure the next call asks again. */
   loadLanguages(): Promise<void>
-  adoptSettings(ref: ConversationRef, settings: Partial<TranslationSettings>): void
+  /** Takes in what the server answered elsewhere. */
+  adoptSettings(ref: ConversationRef, settings: SentSettings): void
   /** Shows at once. Rejects with a text for the person after the former choice is back. */
   setReadLanguage(ref: ConversationRef, language: string | null): Promise<void>
   /** Like `setReadLanguage`. */
@@ -56,15 +54,9 @@ export type TranslationStore = StoreApi<TranslationState>
 
 export function createTranslationStore(chat: ChatStore): TranslationStore {
   const store = createStore<TranslationState>()((set, get) => {
-    const choices = createOptimisticChanges<TranslationSettings, ConversationRef>(chat.getState, {
-      read: ref => get().settings[ref] ?? settingsOf(findRow(chat.getState().conversations, ref) ?? {}),
-      write: (ref, settings) => get().adoptSettings(ref, settings),
-    })
-    const save = (ref: ConversationRef, shown: Partial<TranslationSettings>, sent: SentSettings): Promise<void> =>
-      choices.make(ref, settings => ({ ...settings, ...shown }), async client => {
-        const answer = settingsOf((await putTranslationSettings(client, ref, sent)) ?? {})
-        return () => answer
-      }).catch((error: unknown) => {
+    const choices = createChoices(chat.getState, chat.setState)
+    const save = (ref: ConversationRef, chosen: SentSettings): Promise<void> =>
+      choices.choose(ref, chosen, client => putTranslationSettings(client, ref, chosen)).catch((error: unknown) => {
         throw new Error('Kunne ikke endre språket', { cause: error })
       })
 
@@ -83,18 +75,15 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
         }
       },
 
-      adoptSettings(ref, changes) {
-        const settings = { ...off, ...get().settings[ref], ...changes }
-        set(state => ({ settings: { ...state.settings, [ref]: settings } }))
-      },
+      adoptSettings: choices.adopt,
 
       async setReadLanguage(ref, language) {
         const isCurrent = sameAccount(chat.getState)
-        await save(ref, { translateTo: language }, { translate_to: language })
+        await save(ref, { translate_to: language })
         // The messages come translated into the new language.
         if (isCurrent() && chat.getState().activeId === ref) await chat.getState().refreshThread()
       },
-      setSendLanguage: (ref, language) => save(ref, { translateSendTo: language }, { translate_send_to: language }),
+      setSendLanguage: (ref, language) => save(ref, { translate_send_to: language }),
 
       async translateMessage({ body, conversation_id: ref, message_seq: seq }, to) {
         const key = messageKey(ref, seq)
@@ -136,8 +125,7 @@ export function createTranslationStore(chat: ChatStore): TranslationStore {
   return store
 }
 
-const nothing: Kept = { settings: {}, drafts: {}, onDemand: {}, showingOriginal: {}, pending: {} }
-const off: TranslationSettings = { translateTo: null, translateSendTo: null }
+const nothing: Kept = { drafts: {}, onDemand: {}, showingOriginal: {}, pending: {} }
 
 /** The translation of a message as it reads now, wherever it came from, and whether the person looks at the original instead. */
 export function translationOf(
@@ -153,7 +141,7 @@ export function translationOf(
   }
 }
 
-export const settingsOf = ({ translate_to, translate_send_to }: SentSettings): TranslationSettings =>
+export const settingsOf = ({ translate_to, translate_send_to }: SentSettings = {}): TranslationSettings =>
   ({ translateTo: translate_to || null, translateSendTo: translate_send_to || null })
 
 function without(marks: Readonly<Record<string, true>>, key: string): Readonly<Record<string, true>> {

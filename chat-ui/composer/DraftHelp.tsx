@@ -28,9 +28,7 @@ function Help({ conversation: ref, input }: DraftHelpProps) {
   const { chat, translations } = useStores()
   const isRewritable = useDraft(ref, canRewrite)
   // The row itself changes while somebody writes: it shows the draft.
-  const rowLanguage = useChat(state => settingsOf(findRow(state.conversations, ref) ?? {}).translateSendTo)
-  const settings = useStore(translations, state => state.settings[ref])
-  const language = settings ? settings.translateSendTo : rowLanguage
+  const language = useChat(state => settingsOf(findRow(state.conversations, ref)).translateSendTo)
   const languageName = useStore(translations, ({ languages }) => languages.find(({ code }) => code === language)?.name)
   const rewriting = useDraftChange(ref, input)
   const translating = useDraftChange(ref, input)

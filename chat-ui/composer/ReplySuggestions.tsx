@@ -2,7 +2,7 @@ import { memo, useEffect, useEffectEvent, useState, type RefObject } from 'react
 import { useStore } from 'zustand'
 import { errorText } from '../../chat-core/api/errorText.ts'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
-import { effectiveNuvraSettings, lastMessageNotMine, shouldAutoSuggest } from '../../chat-core/assistant/nuvraSettings.ts'
+import { lastMessageNotMine, settingsOf, shouldAutoSuggest } from '../../chat-core/assistant/nuvraSettings.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import type { ChatState } from '../../chat-core/chat/state.ts'
 import { Icon } from '../icons/index.ts'
@@ -23,7 +23,7 @@ export const ReplySuggestions = memo(function ReplySuggestions({ conversation: r
   const { chat, nuvraSettings, threadOverlays } = useStores()
   const row = useChat(state => findRow(state.conversations, ref))
   const message = useChat(state => openQuestion(state, ref))
-  const settings = effectiveNuvraSettings(row, useStore(nuvraSettings, state => state.settings[ref]))
+  const settings = settingsOf(row)
   const isChanging = useStore(nuvraSettings, state => state.pending[ref] === true)
   const isLoading = useStore(nuvraSettings, state => state.loading[ref] === true)
   const kept = useStore(nuvraSettings, state => state.suggestions[ref])

@@ -1,6 +1,6 @@
 import { useStore } from 'zustand'
 import type { ConversationChanges } from '../../chat-core/api/teamChat.ts'
-import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
+import { settingsOf } from '../../chat-core/assistant/nuvraSettings.ts'
 import { reportChannelFor } from '../../chat-core/automations/channels.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isFlaggedUnread } from '../../chat-core/profile/chatFlags.ts'
@@ -12,15 +12,14 @@ import { useChat, useStores } from '../stores.tsx'
 
 /** What a person can change about a conversation for themselves. */
 export function ConversationMenu({ conversation: ref, anchor, onClose }: OverlayProps<'conversationMenu'>) {
-  const { chat, chatFlags, meetingFlows, messageActions, notices, nuvraSettings, shell } = useStores()
+  const { chat, chatFlags, meetingFlows, messageActions, notices, shell } = useStores()
   const conversation = useChat(state => findRow(state.conversations, ref))
   const marked = useStore(chatFlags, state => state.flags.unread)
-  const kept = useStore(nuvraSettings, state => state.settings[ref])
   const hasReports = useManifestOf(ref, reportChannelFor)
   if (!conversation) return null
   const { archived, kind, muted, pinned, unread_count: unread = 0 } = conversation
   const title = conversation.display_title || conversation.title || 'Samtale'
-  const readsNuvra = effectiveNuvraSettings(conversation, kept).nuvraRead
+  const readsNuvra = settingsOf(conversation).nuvraRead
   const isUnread = unread > 0 || isFlaggedUnread(conversation, marked)
 
   const tell = (text: string) =>

@@ -30,7 +30,6 @@ type Side = keyof typeof sides
 export function ConversationLanguageMenu({ conversation: ref, anchor, onClose }: OverlayProps<'conversationLanguages'>) {
   const { translations } = useStores()
   const conversation = useChat(state => findRow(state.conversations, ref))
-  const kept = useStore(translations, state => state.settings[ref])
   const languages = useStore(translations, state => state.languages)
   const [choosing, setChoosing] = useState<Side | null>(null)
   const { error, run } = useRowAction(conversation?.display_title || conversation?.title || 'Samtalen', 'Kunne ikke endre språket')
@@ -56,7 +55,7 @@ export function ConversationLanguageMenu({ conversation: ref, anchor, onClose }:
     )
   }
 
-  const settings = kept ?? settingsOf(conversation)
+  const settings = settingsOf(conversation)
   const nameOf = (code: string | null) =>
     code ? (languages.find(language => language.code === code)?.name ?? code) : 'Av'
 

@@ -1,6 +1,5 @@
-import { useStore } from 'zustand'
 import type { Conversation } from '../../chat-core/api/types.ts'
-import { effectiveNuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
+import { settingsOf } from '../../chat-core/assistant/nuvraSettings.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
@@ -48,8 +47,7 @@ type Props = { conversation: Conversation; anchor: OverlayProps<'conversationNuv
 function Settings({ conversation, anchor, onClose }: Props) {
   const { nuvraSettings, shell } = useStores()
   const { conversation_id: ref, display_title, title: own } = conversation
-  const kept = useStore(nuvraSettings, state => state.settings[ref])
-  const { nuvraRead, nuvraSuggest } = effectiveNuvraSettings(conversation, kept)
+  const { nuvraRead, nuvraSuggest } = settingsOf(conversation)
   const { error, run } = useRowAction(`${title} for ${display_title || own || 'samtalen'}`, 'Kunne ikke endre innstillingen')
   return (
     <Sheet

@@ -1,6 +1,6 @@
 import { useStore } from 'zustand'
 import type { Conversation } from '../../chat-core/api/types.ts'
-import { effectiveNuvraSettings, type NuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
+import { settingsOf, type NuvraSettings } from '../../chat-core/assistant/nuvraSettings.ts'
 import { conversationsDifferingFromDefaults } from '../../chat-core/profile/conversationDefaults.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { SettingsCard, SettingsChoiceRow, SettingsFootnote, SettingsNavRow, SettingsToggleRow } from './rows.tsx'
@@ -52,11 +52,10 @@ export function NuvraDefaultsSettings() {
 }
 
 function DifferingConversations() {
-  const { chat, nuvraSettings, preferences } = useStores()
+  const { chat, preferences } = useStores()
   const conversations = useChat(state => state.conversations)
-  const kept = useStore(nuvraSettings, state => state.settings)
   const defaults = useStore(preferences, state => state.nuvra)
-  const differing = conversationsDifferingFromDefaults(conversations, kept, defaults)
+  const differing = conversationsDifferingFromDefaults(conversations, defaults)
   return (
     <SettingsCard title="Samtaler som avviker">
       {differing.length === 0 && <SettingsNavRow label="Ingen" hint="Alle samtalene dine følger standarden over" />}
@@ -64,7 +63,7 @@ function DifferingConversations() {
         <SettingsNavRow
           key={row.conversation_id}
           label={nameOf(row)}
-          value={describe(effectiveNuvraSettings(row, kept[row.conversation_id]))}
+          value={describe(settingsOf(row))}
           onPress={() => void chat.getState().openConversation(row.conversation_id)}
         />
       ))}
