@@ -1,6 +1,6 @@
 /** How somebody likes to see their library. It follows the account on this device. */
 import type { Session } from '../api/types.ts'
-import type { ChatCache } from '../storage/chatCache.ts'
+import { ARTIFACTS_VIEW_KEY, type ChatCache } from '../storage/chatCache.ts'
 import { recordOf } from '../values.ts'
 
 export type ArtifactsViewPreferences = {
@@ -19,7 +19,6 @@ export const defaultViewPreferences: ArtifactsViewPreferences = {
   view: 'list', product: null, pinned: [], recent: [], archived: false,
 }
 
-const KEY = 'artifacts-view'
 const MOST_PINNED = 30
 const MOST_RECENT = 10
 
@@ -41,10 +40,10 @@ export const togglePinned = (pinned: readonly string[], id: string): string[] =>
   pinned.includes(id) ? pinned.filter(one => one !== id) : [id, ...pinned].slice(0, MOST_PINNED)
 
 export const loadViewPreferences = async (cache: ChatCache, session: Session | null) =>
-  sanitizeViewPreferences(await cache.chatCacheFor(session)?.get(KEY))
+  sanitizeViewPreferences(await cache.chatCacheFor(session)?.get(ARTIFACTS_VIEW_KEY))
 
 export const saveViewPreferences = (cache: ChatCache, session: Session | null, preferences: ArtifactsViewPreferences) =>
-  cache.chatCacheFor(session)?.set(KEY, preferences)
+  cache.chatCacheFor(session)?.set(ARTIFACTS_VIEW_KEY, preferences)
 
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 

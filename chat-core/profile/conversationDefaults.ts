@@ -12,6 +12,7 @@ import {
   type TranslationSettings,
 } from '../api/teamChat.ts'
 import type { Conversation, CreatedConversation } from '../api/types.ts'
+import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 import type { TranslationStore } from '../translation/translations.ts'
@@ -36,11 +37,18 @@ export function createConversationDefaults(
     if (!isOurs || !loaded || !client.company || !conversation.conversation_id) return
     const defaults = conversationDefaults(conversation, composer, nuvra)
     const ref = makeRef(client.company, conversation.conversation_id)
-    const applyNuvra = async (settings: AssistantSettings) => {
-      nuvraSettings.getState().adoptSettings(ref, await putAssistantSettings(client, ref, settings))
+    const isCurrent = sameAccount(chat.getState)
+    const applyNuvra = async (known: AssistantSettings) => {
+      const settings = known.nuvra_read
+        ? conversationDefaults(conversation, composer, await preferences.getState().nuvraNow(client)).nuvra
+        : known
+      if (!settings) return
+      const answer = await putAssistantSettings(client, ref, settings)
+      if (isCurrent()) nuvraSettings.getState().adoptSettings(ref, answer)
     }
     const applyTranslation = async (settings: TranslationSettings) => {
-      translations.getState().adoptSettings(ref, await putTranslationSettings(client, ref, settings))
+      const answer = await putTranslationSettings(client, ref, settings)
+      if (isCurrent()) translations.getState().adoptSettings(ref, answer)
     }
     // Without them the conversation has the server's settings; it stands either way.
     await Promise.allSettled([

@@ -19,7 +19,10 @@ export type Profile = {
     client: ApiClient,
     change: (settings: ProfileSettings) => ProfileSettings,
   ): Promise<ProfileSettings>
-  /** Several features read their settings when an account opens; they share one call. */
+  /**
+   * Several features read their settings when an account opens; they share one call. One that is under way is not shared:
+   * another device may have changed something since.
+   */
   readSettings(client: ApiClient): Promise<ProfileSettings>
 }
 
@@ -28,6 +31,7 @@ const PATH = '/api/profile'
 export function createProfile(): Profile {
   /** The last task of each account. */
   const tasks = new Map<string, Promise<unknown>>()
+  /** Those that haven't begun. */
   const reads = new Map<string, Promise<ProfileSettings>>()
   const accountOf = ({ session }: ApiClient) => (session ? accountId(session) : '')
 
@@ -57,9 +61,12 @@ export function createProfile(): Profile {
 
     readSettings(client) {
       const account = accountOf(client)
-      const running = reads.get(account)
-      if (running) return running
-      const read = inOrder(client, () => readProfileSettings(client)).finally(() => reads.delete(account))
+      const waiting = reads.get(account)
+      if (waiting) return waiting
+      const read = inOrder(client, () => {
+        reads.delete(account)
+        return readProfileSettings(client)
+      })
       reads.set(account, read)
       return read
     },

@@ -2,9 +2,11 @@ import { afterEach, expect, test } from 'vitest'
 import { createConversation, getContact, setConversationCreatedHook } from '../api/teamChat.ts'
 import { createNuvraSettingsStore } from '../assistant/nuvraSettings.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
-import { directWith, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import { directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
+import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNotificationSettingsStore } from '../notifications/settings.ts'
+import { createChatCache } from '../storage/chatCache.ts'
 import { createTranslationStore } from '../translation/translations.ts'
 import { saveCard } from './cardEdit.ts'
 import { createChatFlagsStore, isFlaggedUnread, isUnreadOrFlagged } from './chatFlags.ts'
@@ -16,12 +18,12 @@ const office = withWorkspace()
 afterEach(() => setConversationCreatedHook(null))
 
 /** The settings that follow a person, as one page has them. */
-function settingsOf(chat: ChatStore) {
+function settingsOf(chat: ChatStore, cache = createChatCache(null)) {
   const profile = createProfile()
   return {
     flags: createChatFlagsStore(chat, { profile }),
     notifications: createNotificationSettingsStore(chat, { profile }),
-    preferences: createChatPreferencesStore(chat, { profile }),
+    preferences: createChatPreferencesStore(chat, { cache, clock: fastClock(), profile }),
   }
 }
 
@@ -86,6 +88,27 @@ test('after a load that failed, one change doesn\'t wipe the others', async () =
     .toEqual({ enterSends: false, spellcheck: false, readLanguage: 'en', linkPreviews: true })
 })
 
+test('how somebody writes holds from the first moment, and what they choose before the server answers stays', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const chat = await office.signIn(INGRID)
+  await settingsOf(chat, cache).preferences.getState().setComposer({ enterSends: false, spellcheck: false })
+  await cache.clearChatCache(chat.getState().session)
+
+  office.workspace.faults.add({ path: '/api/profile', status: 503, times: 2 })
+  const { preferences } = settingsOf(chat, cache)
+  void preferences.getState().load()
+  await eventually(() => expect(preferences.getState()).toMatchObject({ loaded: false, composer: { enterSends: false } }))
+  const saving = preferences.getState().setComposer({ spellcheck: true }).catch(() => undefined)
+  const phone = settingsOf(await office.signIn(INGRID)).preferences.getState()
+  await saving
+  await phone.setComposer({ readLanguage: 'en' })
+  await preferences.getState().setComposer({ spellcheck: true })
+  await eventually(() => expect(preferences.getState())
+    .toMatchObject({ loaded: true, composer: { enterSends: false, spellcheck: true, readLanguage: 'en' } }))
+  await cache.dropChatCache(chat.getState().session)
+  expect(await cache.chatCacheBytes(chat.getState().session)).toBe(0)
+})
+
 test('nothing of one account holds in another', async () => {
   const chat = await office.signIn(INGRID)
   const ref = directWith(chat, JONAS)
@@ -142,6 +165,16 @@ test('a new conversation starts as the person wants, but a secure one untouched'
   const open = await create('Åpen')
   expect(open).toMatchObject({ nuvra_read: true, nuvra_suggest: 'manual', translate_to: 'en' })
   expect(await create('Hemmelig', 'secure')).toMatchObject({ nuvra_read: false, translate_to: undefined })
+
+  // Forbidden on the phone meanwhile; or perhaps, when nobody can tell.
+  const phone = settingsOf(await office.signIn(INGRID)).preferences.getState()
+  await phone.setNuvra({ canReadDefault: false })
+  expect(await create('Forbudt')).toMatchObject({ nuvra_read: false, nuvra_suggest: 'manual' })
+  await phone.setNuvra({ canReadDefault: true })
+  await preferences.getState().load()
+  office.workspace.faults.add({ path: '/api/profile', delay: 100 })
+  expect(await create('Uvisst')).toMatchObject({ nuvra_read: false, nuvra_suggest: 'manual' })
+  office.workspace.faults.clear()
 
   const { nuvra } = preferences.getState()
   const differing = conversationsDifferingFromDefaults(chat.getState().conversations, nuvra).map(row => row.title)

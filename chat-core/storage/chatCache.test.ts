@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { Conversation, Message, PendingMessage, Session } from '../api/types.ts'
+import { defaultViewPreferences, loadViewPreferences, saveViewPreferences } from '../artifacts/viewPreferences.ts'
 import { noSecureEngine, withoutKeys, type SecureEngine } from '../secure/engine.ts'
 import { createChatCache } from './chatCache.ts'
 import { NamespacedStore, type KeyValueStorage } from './namespacedStore.ts'
@@ -120,15 +121,18 @@ test('nothing of a secure conversation is written in the clear', async () => {
   expect(await cache.loadOutbox(session)).toMatchObject([entry])
 })
 
-test('emptying the cache keeps the outbox; leaving the account takes everything', async () => {
+test('emptying the cache keeps the outbox and what was chosen; leaving the account takes everything', async () => {
   const { storage, values } = memoryStorage()
   const cache = createChatCache(storage)
   const entry = pending('hei')
   await cache.saveOutbox(session, [entry])
   await cache.saveSnapshot(session, [], [])
+  const view = { ...defaultViewPreferences, pinned: ['f1'] }
+  await saveViewPreferences(cache, session, view)
   expect(await cache.chatCacheBytes(session)).toBeGreaterThan(0)
   await cache.clearChatCache(session)
   expect([await cache.loadSnapshot(session), await cache.loadOutbox(session)]).toEqual([null, [entry]])
+  expect(await loadViewPreferences(cache, session)).toEqual(view)
   await cache.dropChatCache(session)
   expect(values.size).toBe(0)
   await cache.saveOutbox(session, [entry])

@@ -65,7 +65,7 @@ export type ChatCache = Pick<MailPages, 'loadMailPage' | 'saveMailPage'> & {
 
   /** The size in characters, or null without a database. */
   chatCacheBytes(session: Session | null): Promise<number | null>
-  /** Empties the cache for a person who wants the space back. What the person has written stays. */
+  /** Empties the cache for a person who wants the space back. What the person has written or chosen stays. */
   clearChatCache(session: Session | null): Promise<void>
   /** Leaves nothing of the account. */
   dropChatCache(session: Session | null): Promise<void>
@@ -173,7 +173,7 @@ export function createChatCache(
     async clearChatCache(session) {
       const store = chatCacheFor(session)
       for (const key of (await store?.keys()) ?? []) {
-        if (!isWritten(key)) await store?.remove(key)
+        if (!isTheirs(key)) await store?.remove(key)
       }
       if (session) await dropMailPages(session)
     },
@@ -190,8 +190,14 @@ export function createChatCache(
 
 /** Under this key lies what somebody has half-written in a feature other than the chat. */
 export const halfWrittenKey = (feature: string) => `half-written:${feature}`
+/** Under this one lies how they write, for the moments in which the server can't be asked. */
+export const WRITING_KEY = 'writing'
+/** Under this one lies how they like to see their artifacts, with what they have pinned. */
+export const ARTIFACTS_VIEW_KEY = 'artifacts-view'
 
-const isWritten = (key: string) => key === 'outbox' || key === 'drafts' || key.startsWith(halfWrittenKey(''))
+/** What can't be fetched again, or is wanted before anything can be fetched. */
+const isTheirs = (key: string) =>
+  ['outbox', 'drafts', WRITING_KEY, ARTIFACTS_VIEW_KEY].includes(key) || key.startsWith(halfWrittenKey(''))
 
 /** The account's name in the database. */
 export function chatNamespace(session: Session): string {
@@ -199,7 +205,9 @@ export function chatNamespace(session: Session): string {
 }
 
 /** A partial row doesn't tell whether its conversation is secure, so its draft isn't written either. */
-function redactRow({ choices: _, ...row }: Conversation): Conversation {
+function redactRow({ ...row }: Conversation): Conversation {
+  // It tells what happened in this page.
+  delete row.choices
   return row.partial ? { ...row, draft: null } : redactSecureConversation(row)
 }
 
