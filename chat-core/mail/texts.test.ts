@@ -49,6 +49,7 @@ test('subjects get their prefix once', () => {
   expect(['Hei', 'SV: Hei', ' ', 'VS: Hei'].map(replySubject)).toEqual(['Re: Hei', 'SV: Hei', 'Re:', 'Re: VS: Hei'])
   // A line of its own would be a field of the header.
   expect(replySubject('Tilbud\r\nBcc: alle@x.no')).toBe('Re: Tilbud Bcc: alle@x.no')
+  expect(replySubject(' Pris  A\tB')).toBe('Re: Pris  A\tB')
   expect(['Hei', 'vs: Hei', null, 'Re: Hei'].map(forwardSubject)).toEqual(['Fwd: Hei', 'vs: Hei', 'Fwd:', 'Fwd: Re: Hei'])
 })
 
@@ -62,13 +63,24 @@ test('an answer and a forwarded mail carry the old one', () => {
 
 test.each([
   ['Hei\n\nOn Monday Kari wrote:\n> a', 'Hei'],
-  ['Hei\nDen 3. mars skrev :\nb', 'Hei'],
+  ['Hei\nDen 3. mars kl. 10:12 skrev Kari:\nb', 'Hei'],
+  ['Hei\n\nOn Thu, Dec 3, 2026 at 10:12 AM Kari Nordmann\n<kari@firma.no> wrote:\n\n> a', 'Hei'],
+  ['Takk!\ntor. 3. des. 2026 kl. 10:12 skrev Kari Nordmann <\nkari@firma.no>:\n> a', 'Takk!'],
+  ['Hei\n\nAm 03.12.26 um 10:12 schrieb Kari <kari@firma.no>:\n> a', 'Hei'],
   ['Hei\n-- Original Message --\nb', 'Hei'],
   ['Hei\n_____\nb', 'Hei'],
-  ['Hei\nFra: Kari\nb', 'Hei'],
+  ['Hei\nFra: Kari\nSendt: i går\nTil: Ola\nEmne: Tilbud\n\nb', 'Hei'],
   ['> alt er sitert', ''],
+  // Words below the quoted lines are the writer's, and don't unfold what is above them.
+  ['Kari <kari@firma.no> skrev:\n> Kan du mandag?\n\nJa.', 'Ja.'],
+  ['Ja.\n\nKari <kari@firma.no> skrev:\n> Kan du mandag?\n>> a\n\nSendt fra min iPhone', 'Ja.\n\nSendt fra min iPhone'],
+  ['Svar under.\n\nKari <kari@firma.no> skrev:\n> Mandag?\nJa.\n> Tirsdag?\nNei.\n\n_____\nb',
+    'Svar under.\n\nKari <kari@firma.no> skrev:\n> Mandag?\nJa.\n> Tirsdag?\nNei.'],
   ['Fra: ', null],
   ['Takk\n---\nKari', null],
+  ['Hun kom 08:05.\nHun skrev denne lista:\n- brød', null],
+  ['Toget:\nFra: Oslo S kl. 08:05\nTil: Bergen', null],
+  ['Prisene:\n> 50 stk gir 10 %\n> 100 stk gir 15 %', null],
 ])('the old mail under %j', (text, main) => {
   expect(splitQuotedTail(text)).toMatchObject(main === null ? { main: text.trim(), quote: null } : { main })
 })
@@ -76,7 +88,7 @@ test.each([
 test('a mail of a million characters in one line is split at once', () => {
   // The time that this process had itself: a busy machine makes it wait.
   const before = process.cpuUsage()
-  for (const word of [' skrev ', 'on ', '-', '_', '> ', 'fra: ', '\n']) splitQuotedTail(`a${word.repeat(150_000)}`)
+  for (const word of [' skrev ', 'on ', '-', '_', '> ', 'fra: ', '\n', '\nfra: b', '\na skrev 10:10:', '\na@b skrev:\n> c']) splitQuotedTail(`a${word.repeat(150_000)}`)
   const { user, system } = process.cpuUsage(before)
   expect((user + system) / 1000).toBeLessThan(1500)
 })
@@ -85,6 +97,15 @@ test('HTML as text', () => {
   const html = '<title>x</title><style>a{}</style><div>Hei  <b>du</b> der</div><ul><li><p>én</p><li>to</ul>'
     + '<table><tr><td>a<td>b<tr><td>c</table><pre>x\n  y</pre>slutt<br>her &amp; nå<script>bad()</script>'
   expect(htmlToText(html)).toBe('Hei du der\n\n- én\n\n- to\n\na b\nc\n\nx\n  y\n\nslutt\nher & nå')
+})
+
+test('a forwarded mail keeps the addresses behind its words', () => {
+  const html = '<p><a href="https://x.no/ja?b=1&amp;c">Bekreft <b>leveringen</b> her </a>i dag, eller se <a href="https://www.x.no/">x.no</a>.'
+    + '<a href="https://x.no/logo"><img src="a.png"></a><a href="https://x.no/2"><img alt="Spor pakken"></a> <a href="#b">Opp</a> <a href="mailto:per@x.no">Per</a>'
+  const forwarded = (body_text: string | null) => forwardedMessageText({ email_id: '1', body_text, body_html: html }).split('\n\n')[1]
+  const linked = 'Bekreft leveringen her <https://x.no/ja?b=1&c> i dag, eller se x.no.Spor pakken <https://x.no/2> Opp Per <mailto:per@x.no>'
+  expect([null, 'Bekreft leveringen her', 'Her: https://x.no/ja'].map(forwarded)).toEqual([linked, linked, 'Her: https://x.no/ja'])
+  expect(htmlToText(html)).toBe('Bekreft leveringen her i dag, eller se x.no. Opp Per')
 })
 
 describe('folding', () => {
