@@ -50,9 +50,24 @@ export function stripTrailingText(text: string, tail: string): string {
   return `${trimmed.slice(0, trimmed.length - tail.length).trimEnd()} `
 }
 
-/** A loop and no pattern: on a long run of "!" a pattern would start again at each of them. */
+/**
+ * A bracket that was opened inside the link belongs to it, as in ".../Brød_(mat)".
+ * A loop and no pattern: on a long run of "!" a pattern would start again at each of them.
+ */
 export function withoutTrailingPunctuation(link: string, marks = '.,;:!?)]'): string {
+  const paired = Math.max(lastPairEnd(link, '(', ')'), lastPairEnd(link, '[', ']'))
   let end = link.length
-  while (end > 0 && marks.includes(link[end - 1]!)) end -= 1
+  while (end > paired && marks.includes(link[end - 1]!)) end -= 1
   return link.slice(0, end)
+}
+
+/** Where the last pair of brackets ends, or 0. */
+function lastPairEnd(text: string, open: string, close: string): number {
+  let opened = 0
+  let end = 0
+  for (let at = text.indexOf(open); at >= 0 && at < text.length; at += 1) {
+    if (text[at] === open) opened += 1
+    else if (text[at] === close && opened > 0) [opened, end] = [opened - 1, at + 1]
+  }
+  return end
 }

@@ -50,6 +50,10 @@ test.each([
   ['__fet__ _nei_ ~~bort~~ `**kode**`', 'bold{fet} _nei_ strike{bort} code{**kode**}'],
   ['[hjelp](/help) [nei](//x.no) [post](mailto:a@b.no) [ja](https://x.no/a?b)',
     '<hjelp /help> [nei](//x.no) [post](mailto:a@b.no) <ja https://x.no/a?b>'],
+  ['2*3*4 brett, 5*2 ovner, 12 * 3 = 36, 4 * 5', '2*3*4 brett, 5*2 ovner, 12 * 3 = 36, 4 * 5'],
+  ['*Gjelder 5*2 ovner* og *Gjelder 5*2 ovner', 'italic{Gjelder 5*2 ovner} og *Gjelder 5*2 ovner'],
+  ['(*«a»*, *b*) **5*2 ovner** 2**3', '(italic{«a»}, italic{b}) bold{5*2 ovner} 2**3'],
+  ['[mat](https://x.no/Brød_(mat)) [b](https://x.no/(b)', '<mat https://x.no/Brød_(mat)> <b https://x.no/(b>'],
   ['[x](javascript:alert(1)) [x](https://a b)', '[x](javascript:alert(1)) [x](https://a b)'],
   [`**${'a'.repeat(401)}**`, `**${'a'.repeat(401)}**`],
 ])('spans of %.40s', (text, expected) => expect(short(parseInlineMarkdown(text))).toBe(expected))
@@ -67,7 +71,7 @@ test.each([
 
 test('no text holds up the page', () => {
   // A pattern that starts again at each character would run far past the time of a test.
-  for (const piece of ['\\"', '[', '*a', '`', '| - ', '  ', '__', '- ']) {
+  for (const piece of ['\\"', '[', '*a', '*a ', '* ', '5*', '**5*5 ', '[a](/(b', '[a](/b)(', '`', '| - ', '  ', '__', '- ']) {
     const text = piece.repeat(20_000)
     parseMarkdownBlocks(`|\n${text}x\n\`\`\`${text}x`)
     expect(tokenizeCodeLine(text).map(token => token.text).join('')).toBe(text)

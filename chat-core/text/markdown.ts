@@ -117,17 +117,22 @@ export function cellAlignment(cell: string): CellAlignment {
   return text.startsWith(':') ? 'center' : 'right'
 }
 
+/** A star between letters or digits, or between blanks, is a star: "2*3*4 brett, 5 * 2 ovner". */
+const STAR = /(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])|(?<=\s)\*(?=\s)/u.source
+const STARRED = `(?:[^*\\n]|${STAR}){1,400}`
+
 /** The first form that fits at a place wins. */
 const SPANS = new RegExp(
   [
-    /\*\*(?<bold>[^*\n]{1,400})\*\*/,
-    /__(?<bolder>[^_\n]{1,400})__/,
-    /~~(?<strike>[^~\n]{1,400})~~/,
-    /`(?<code>[^`\n]{1,400})`/,
-    /\[(?<link>[^\]\n]{1,200})\]\((?<href>(?:https?:\/\/|\/(?!\/))[^)\s]{0,2000})\)/,
-    /\*(?<italic>[^*\n]{1,400})\*/,
-  ].map(form => form.source).join('|'),
-  'g',
+    `\\*\\*(?<bold>${STARRED})\\*\\*`,
+    /__(?<bolder>[^_\n]{1,400})__/.source,
+    /~~(?<strike>[^~\n]{1,400})~~/.source,
+    /`(?<code>[^`\n]{1,400})`/.source,
+    // A bracket that was opened inside the address belongs to it.
+    /\[(?<link>[^\]\n]{1,200})\]\((?<href>(?:https?:\/\/|\/(?!\/))(?:\([^()\s]{0,2000}\)|[^)\s]){0,2000})\)/.source,
+    `(?!${STAR})\\*(?!\\s)(?<italic>${STARRED})(?<!\\s)(?!${STAR})\\*`,
+  ].join('|'),
+  'gu',
 )
 
 export function parseInlineMarkdown(text: string): MarkdownSpan[] {

@@ -11,6 +11,7 @@ const write = (token: InlineToken) => {
 test.each([
   ['', ''],
   ['se (https://x.no/a?b=1).', 'se ([https://x.no/a?b=1](https://x.no/a?b=1)).'],
+  ['[https://x.no/a_(b)?c=[1]]', '[[https://x.no/a_(b)?c=[1]](https://x.no/a_(b)?c=[1])]'],
   ['www.x.no, og Https://x.no', '[www.x.no](https://www.x.no), og Https://x.no'],
   ['vaduzuzev-dev://mote/abc', '[vaduzuzev-dev://mote/abc](vaduzuzev-dev://mote/abc)'],
   ['sehttps://x.no', 'sehttps://x.no'],
@@ -35,6 +36,7 @@ test('a long text of unclosed markers is read at once', () => {
   tokenizeInlineMarkup('*a ||b **c `d '.repeat(20_000))
   tokenizeInlineMarkup(`${'*a\n'.repeat(50_000)}b*`)
   tokenizeInlineMarkup(`https://${'!'.repeat(100_000)}`)
+  tokenizeInlineMarkup(`https://${'()'.repeat(50_000)}`)
   const { user, system } = process.cpuUsage(before)
   expect((user + system) / 1000).toBeLessThan(2000)
 })

@@ -97,6 +97,7 @@ test.each([
   ['bare tekst', [{ text: 'bare tekst' }]],
   ['', []],
   ['Se www.zelto.no.', [{ text: 'Se ' }, { text: 'www.zelto.no', url: 'https://www.zelto.no' }, { text: '.' }]],
+  ['(se https://a.no/Brød_(mat)).', [{ text: '(se ' }, { text: 'https://a.no/Brød_(mat)', url: 'https://a.no/Brød_(mat)' }, { text: ').' }]],
   ['(HTTPS://a.no/b)', [{ text: '(' }, { text: 'HTTPS://a.no/b', url: 'HTTPS://a.no/b' }, { text: ')' }]],
   [
     'Fikset i App#42 https://github.com/zelto/app/pull/42',

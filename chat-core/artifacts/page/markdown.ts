@@ -37,8 +37,14 @@ function renderLines(lines: readonly string[], depth: number): string {
         break
       case 'ul':
       case 'ol': {
-        const items = take(one => withoutMark(one, ITEM[kind])).map(item => `<li>${renderInlineMarkdown(item)}</li>`)
-        blocks.push(`<${kind} class="list">${items.join('')}</${kind}>`)
+        const from = at
+        const items = take(one => withoutMark(one, ITEM[kind])).map(renderInlineMarkdown)
+        const numbers = kind === 'ol' ? shownNumbers(lines.slice(from, at)) : []
+        const htmlOf = (item: string, index: number) => {
+          const isNext = numbers[index] === (numbers[index - 1] ?? 0) + 1
+          return `<li${kind === 'ul' || isNext ? '' : ` value="${numbers[index]}"`}>${item}</li>`
+        }
+        blocks.push(`<${kind} class="list">${items.map(htmlOf).join('')}</${kind}>`)
         break
       }
       case 'table': {
@@ -83,6 +89,21 @@ function kindOf(line: string, next: string | undefined, depth: number): BlockKin
   if (ITEM.ul.test(line)) return 'ul'
   return ITEM.ol.test(line) ? 'ol' : 'text'
 }
+
+/** As they were written, since "17. mai" is no first of May. A number that is repeated counts on, if it is no date. */
+function shownNumbers(items: readonly string[]): number[] {
+  const numbers: number[] = []
+  let before = NaN
+  for (const item of items) {
+    const written = Number.parseInt(item.trimStart(), 10)
+    numbers.push(written === before && !DATE.test(item) ? numbers.at(-1)! + 1 : written)
+    before = written
+  }
+  return numbers
+}
+
+const MONTHS = 'jan(?:uar)?|feb(?:ruar)?|mars|apr(?:il)?|mai|juni?|juli?|aug(?:ust)?|sep(?:t|tember)?|okt(?:ober)?|nov(?:ember)?|des(?:ember)?'
+const DATE = new RegExp(`^\\s*\\d+\\. (?:${MONTHS})\\b`, 'i')
 
 function withoutMark(line: string, mark: RegExp): string | null {
   const found = mark.exec(line)
@@ -141,6 +162,8 @@ export function renderInlineMarkdown(text: unknown): string {
   if (html.includes('`')) html = html.replace(/`([^`\n]+)`/g, (_, code: string) => keep(`<code>${escapeHtml(code)}</code>`))
   if (html.includes('[')) html = replaceLinks(html, linkTo)
   if (html.includes('http')) html = replaceAddresses(html, linkTo)
+  // A star with blanks on both sides, or between digits, is a star.
+  if (html.includes('*')) html = html.replace(/(?<=\s)\*(?=\s)|(?<=\d)\*(?=\d)/g, () => keep('*'))
   html = escapeHtml(html)
   if (html.includes('**')) html = html.replace(/\*\*([^*\n]+)\*\*/g, '<strong>$1</strong>')
   if (html.includes('*')) html = html.replace(/(?<![*\p{L}\p{N}_])\*([^*\n]+)\*(?!\*)/gu, '<em>$1</em>')
@@ -154,7 +177,8 @@ export function renderInlineMarkdown(text: unknown): string {
 type Link = (url: string, label: string) => string
 
 const replaceAddresses = (text: string, link: Link) =>
-  text.replace(/https?:\/\/[^\s<>"'`)\x80\x81]*/g, run => {
+  // Up to a bracket that nothing in the address has opened.
+  text.replace(/https?:\/\/(?:[^\s<>"'`()\x80\x81]+|\([^\s<>"'`()\x80\x81]*\)|\()*/g, run => {
     const url = withoutTrailingPunctuation(run, '.,;:!?')
     return isWebLink(url) ? link(url, url) + run.slice(url.length) : run
   })
@@ -163,6 +187,7 @@ const replaceAddresses = (text: string, link: Link) =>
 function replaceLinks(text: string, link: Link): string {
   const labelEnd = finder(text, LABEL_END)
   const addressEnd = finder(text, ADDRESS_END)
+  let pairs: Map<number, number> | undefined
   let html = ''
   let done = 0
   let next = 0
@@ -172,8 +197,12 @@ function replaceLinks(text: string, link: Link): string {
     // A bracket nearer to the end may still begin a link.
     next = length > 300 ? open + 1 : close
     if (length < 1 || length > 300 || !text.startsWith('](', close)) continue
-    const end = addressEnd(close + 2)
+    let end = addressEnd(close + 2)
     if (text[end] !== ')') continue
+    if (text.slice(close + 2, end).includes('(')) {
+      pairs ??= bracketPairs(text)
+      end = pairs.get(close + 1) ?? end
+    }
     next = end + 1
     const url = text.slice(close + 2, end)
     if (!isWebLink(url)) continue
@@ -181,6 +210,18 @@ function replaceLinks(text: string, link: Link): string {
     done = next
   }
   return html + text.slice(done)
+}
+
+/** Where each bracket is closed, if that is in the same word. */
+function bracketPairs(text: string): Map<number, number> {
+  const pairs = new Map<number, number>()
+  let opened: number[] = []
+  for (const { 0: found, index } of text.matchAll(/[()\s\x80]/g)) {
+    if (found === '(') opened.push(index)
+    else if (found !== ')') opened = []
+    else if (opened.length > 0) pairs.set(opened.pop()!, index)
+  }
+  return pairs
 }
 
 const LABEL_END = /[\]\n]/g
