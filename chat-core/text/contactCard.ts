@@ -14,12 +14,24 @@ export function formatContactMessage({ name, email, phone }: SharedContact): str
 export function parseContactMessage(text: string): SharedContact | null {
   const [first = '', ...lines] = text.split('\n')
   const name = first.trim().startsWith(PERSON) ? first.trim().slice(PERSON.length).trim() : ''
-  const rest = lines.join('\n')
-  const email = /[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+/.exec(rest)?.[0] ?? ''
-  const number = /\+?\d[\d\s()./-]{4,}\d/.exec(rest.replace(email, ' '))?.[0].trim() ?? ''
+  // People write more below, with dates that look like numbers.
+  const ways = lines.filter(line => line.trim() && isEmptyWithout(line, EMAIL, NUMBER))
+  const rest = (ways.length > 0 ? ways : lines).join('\n')
+  const email = EMAIL.exec(rest)?.[0] ?? ''
+  const number = NUMBER.exec(rest.replace(email, ' '))?.[0].trim() ?? ''
   const phone = phoneCallLink(number) ? number : ''
   return name && (email || phone) ? { name, email, phone } : null
 }
+
+/** What somebody wrote below a contact, without the line that the card shows. */
+export const wordsBelowContact = (text: string, { email, phone }: SharedContact): string =>
+  text.split('\n').slice(1).filter(line => !isEmptyWithout(line, email, phone)).join('\n').trim()
+
+const EMAIL = /[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+/
+const NUMBER = /\+?\d(?:[\d()./-]|[^\S\n]){4,}\d/
+
+const isEmptyWithout = (line: string, email: string | RegExp, phone: string | RegExp) =>
+  /^[\s·,;]*$/.test(line.replace(email, ' ').replace(phone, ' '))
 
 /** The link that dials a number; empty when it is too short for one. */
 export function phoneCallLink(phone: string): string {

@@ -20,6 +20,10 @@ export function parseLocationMessage(text: string): Place | null {
   return areValid(lat, lon) ? { lat, lon, label: label === NO_NAME ? '' : label } : null
 }
 
+/** What somebody wrote below a place, without the link that the card stands for. */
+export const wordsBelowPlace = (text: string): string =>
+  text.split('\n').slice(1).join('\n').replace(/\S*[?&]query=-?\d\S*/i, '').trim()
+
 export const mapSearchLink = (lat: number, lon: number) =>
   `${MAP_SEARCH_PAGE}?api=1&query=${Number(lat.toFixed(6))},${Number(lon.toFixed(6))}`
 

@@ -25,6 +25,13 @@ test.each([
   expect(text && parseContactMessage(text)).toEqual(read)
 })
 
+test('what is written below a contact is none of its numbers', () => {
+  const contact = { name: 'Kari', email: 'kari@x.no', phone: '' }
+  expect(parseContactMessage(`${formatContactMessage(contact)}\n12.03.2026: post@y.no`)).toEqual(contact)
+  expect(parseContactMessage('👤 Kari\n911 22 333\n12 kaker')).toEqual({ name: 'Kari', email: '', phone: '911 22 333' })
+  expect(parseContactMessage('👤 Kari\nSentralbord: 911 22 333')?.phone).toBe('911 22 333')
+})
+
 test('only a number that can be dialled gets a link', () => {
   expect([phoneCallLink('+47 (911) 22-333'), phoneCallLink('911 22 333'), phoneCallLink('1881')])
     .toEqual(['tel:+4791122333', 'tel:91122333', ''])

@@ -10,10 +10,10 @@ import { parseAuthoredCard, parseSocialPost } from '../../../chat-core/cards/fen
 import { parseApprovalLink, parseOrderOrTaskLink, parsePaymentLink } from '../../../chat-core/cards/links.ts'
 import { creditAlertCustomerLink, parseCreditAlert, parseCreditCaseLink, parseCreditCustomerLink } from '../../../chat-core/credit/alerts.ts'
 import type { ComposerPrefs } from '../../../chat-core/profile/preferences.ts'
-import { parseContactMessage } from '../../../chat-core/text/contactCard.ts'
+import { parseContactMessage, wordsBelowContact } from '../../../chat-core/text/contactCard.ts'
 import { withoutLink } from '../../../chat-core/text/links.ts'
 import { isCardLanguage, type MessagePart } from '../../../chat-core/text/markup.ts'
-import { parseLocationMessage } from '../../../chat-core/text/place.ts'
+import { parseLocationMessage, wordsBelowPlace } from '../../../chat-core/text/place.ts'
 import { ApprovalCard } from '../../cards/ApprovalCard.tsx'
 import { CardDraft } from '../../cards/CardDraft.tsx'
 import { CodeBlock } from '../../cards/CodeBlock.tsx'
@@ -61,12 +61,12 @@ const card: Face = ({ message, baseUrl }) => {
 
 const place: Face = ({ message, text, mine }) => {
   const shared = parseLocationMessage(text)
-  return shared && { text: '', view: <SharedPlace place={shared} message={message} mine={mine} /> }
+  return shared && { text: wordsBelowPlace(text), view: <SharedPlace place={shared} message={message} mine={mine} /> }
 }
 
 const contact: Face = ({ text, mine }) => {
   const shared = parseContactMessage(text)
-  return shared && { text: '', view: <SharedContactCard contact={shared} mine={mine} /> }
+  return shared && { text: wordsBelowContact(text, shared), view: <SharedContactCard contact={shared} mine={mine} /> }
 }
 
 const approval: Face = ({ message, text, link, baseUrl }) => {
