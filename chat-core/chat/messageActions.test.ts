@@ -56,6 +56,17 @@ test('an edit shows at once, and a failed one gives the old text back', async ()
   expect(bodies(ingrid).at(-1)).toBe('Vi ses klokka ni')
 })
 
+test('the original of a text that was sent translated goes with an edit', async () => {
+  const { actions } = setUp()
+  await ingrid.getState().openConversation(ref)
+  await ingrid.getState().send('It is 400 kr', { source_body: 'Det er 400 kr', target_language: 'en' })
+  expect(newest().translation).toMatchObject({ source_body: 'Det er 400 kr' })
+  const edit = actions.editMessage(newest().message_seq, 'It is 500 kr')
+  expect(newest().translation).toBeUndefined()
+  await edit
+  expect([newest().body, newest().translation]).toEqual(['It is 500 kr', undefined])
+})
+
 test.each([
   ['mine', {}, {}, true],
   ["a colleague's", { sender_email: JONAS }, {}, false],

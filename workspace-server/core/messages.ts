@@ -301,7 +301,9 @@ export function createMessages(
       if (!body.trim()) throw new Refusal(400, 'Meldingen er tom.')
       db.transaction(() => {
         db.run(
-          'UPDATE messages SET body = ?, edited_at = ?, mentions = ? WHERE conversation_id = ? AND seq = ?',
+          // The original of a text that was sent translated is one of the old text.
+          `UPDATE messages SET body = ?, edited_at = ?, mentions = ?, extras = json_remove(extras, '$.translation')
+             WHERE conversation_id = ? AND seq = ?`,
           body,
           clock.iso(),
           JSON.stringify(mentionsIn(body, conversations.memberEmails(seat.conversation.id))),
