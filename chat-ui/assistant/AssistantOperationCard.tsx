@@ -39,6 +39,7 @@ export function AssistantOperationCard({ operation, outcome, isPressing, isBlock
               title={isPressing ? 'Kjører…' : 'Kjør'}
               kind="primary"
               grow
+              data-costly
               disabled={isBlocked}
               onPress={() => onPress('run')}
             />

@@ -29,7 +29,7 @@ export function BankPaymentDetail() {
         subtitle={payment ? paymentStatusText(payment.status) : undefined}
         onBack={closePayment}
       />
-      <ScrollArea className={styles.scroller} label="Betalingen">
+      <ScrollArea className={styles.scroller} label="Betalingen" data-awaited={!payment || undefined}>
         <div className={styles.content}>
           {!payment && loading && <EmptyText text="" loading />}
           <ErrorLine text={error} />

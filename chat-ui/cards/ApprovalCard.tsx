@@ -106,6 +106,7 @@ function Approval({ card, approval, company, id }: { card: Card; approval: CsApp
               grow
               kind="primary"
               title={isSending ? 'Sender…' : 'Send redigert svar'}
+              data-costly
               disabled={isSending || !edited.trim()}
               onPress={() => void decide(company, id, { kind: 'edit' })}
             />
@@ -119,6 +120,7 @@ function Approval({ card, approval, company, id }: { card: Card; approval: CsApp
                 <ChoiceChip
                   key={reason}
                   title={approvalRejectReasons[reason]}
+                  data-costly
                   disabled={isSending}
                   onPress={() => void decide(company, id, { kind: 'reject', reason })}
                 />
@@ -132,6 +134,7 @@ function Approval({ card, approval, company, id }: { card: Card; approval: CsApp
               grow
               kind="primary"
               title={isSending ? 'Sender…' : 'Godkjenn og send'}
+              data-costly
               disabled={isSending}
               onPress={() => void decide(company, id, { kind: 'approve' })}
             />

@@ -34,7 +34,7 @@ export function CardStep({
       {children}
       <ErrorLine text={error} />
       <Row wrap gap="sm">
-        <CardButton type="submit" title={submit.title} kind={submit.kind ?? 'primary'} disabled={isBusy} grow />
+        <CardButton type="submit" title={submit.title} kind={submit.kind ?? 'primary'} data-costly disabled={isBusy} grow />
         <CardButton title={cancelTitle} disabled={isBusy} onPress={onCancel} />
       </Row>
     </form>

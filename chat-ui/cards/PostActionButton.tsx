@@ -61,6 +61,7 @@ export function PostActionButton({ action, onActed, onUnanswered, company, about
         <CardButton
           title={action.title}
           kind={kindOf(action)}
+          data-costly={!action.confirm || undefined}
           onPress={() => (action.confirm ? setReason(usual) : submit(''))}
         />
       )}

@@ -6,6 +6,7 @@ export type CardButtonProps = Pick<PressableProps, 'onPress' | 'disabled' | 'typ
   kind?: 'primary' | 'secondary' | 'destructive'
   /** Shares the free space of its row. */
   grow?: boolean
+  'data-costly'?: boolean
 }
 
 export function CardButton({ title, kind = 'secondary', grow, ...rest }: CardButtonProps) {
@@ -20,6 +21,7 @@ export type ChoiceChipProps = Pick<PressableProps, 'onPress' | 'disabled'> & {
   title: string
   /** Left out where a press decides at once. */
   selected?: boolean
+  'data-costly'?: boolean
 }
 
 export function ChoiceChip({ title, selected, ...rest }: ChoiceChipProps) {

@@ -93,9 +93,11 @@ export const ReplySuggestions = memo(function ReplySuggestions({ conversation: r
       {isThinking && suggestions.length === 0 && <div className={styles.waiting}><Spinner /></div>}
       <ScrollArea className={classes(styles.list, isThinking && styles.dimmed)}>
         {suggestions.map((text, index) => (
-          <div key={index} className={styles.row}>
+          // Another text is another button, even in the same place.
+          <div key={`${index} ${text}`} className={styles.row}>
             <Pressable
               className={styles.send}
+              data-costly
               aria-label={`Send: ${text}`}
               hint="Sender meldingen med én gang"
               disabled={isThinking}

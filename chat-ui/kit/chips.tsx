@@ -6,6 +6,7 @@ import { ScrollArea } from './ScrollArea.tsx'
 import { Text } from './Text.tsx'
 
 export type FilterChipProps = Pick<PressableProps, 'onPress' | 'disabled'> & {
+  'data-costly'?: boolean
   label?: string
   selected?: boolean
   count?: number
@@ -21,6 +22,7 @@ export type FilterChipProps = Pick<PressableProps, 'onPress' | 'disabled'> & {
 /** A button with `onPress`, else a mere mark. */
 export function FilterChip({
   label, selected, count, accessibilityLabel, disabled, size = 'md', maxWidth, role, onPress, children,
+  'data-costly': isCostly,
 }: FilterChipProps) {
   const look = {
     className: classes(styles.chip, styles[size], selected && styles.selected, disabled && styles.disabled),
@@ -42,6 +44,7 @@ export function FilterChip({
       aria-checked={role && selected}
       aria-pressed={role ? undefined : selected}
       disabled={disabled}
+      data-costly={isCostly}
       onPress={onPress}
     >
       {content}

@@ -38,6 +38,7 @@ export { isFocusHeld, moveFocus, takeFocus, useFocusInside, useFocusKept, walkRo
 export { keyLevelContext, useKeys } from './keys.ts'
 export { useLostFocus } from './lostFocus.ts'
 export { retype, typeInto } from './typeInto.ts'
+export { readBeforePress, useShownAt } from './readBeforePress.ts'
 export { undoByWords } from './undoByWords.ts'
 export { useDismiss } from './useDismiss.ts'
 export { usePlaceKept } from './usePlaceKept.ts'

@@ -19,7 +19,7 @@ export function VoucherCardView({ hasBack, hasOriginal }: { hasBack?: boolean; h
   const { vouchers } = useStores()
   const card = useVouchers(state => state.card)
   return (
-    <div className={styles.view}>
+    <div className={styles.view} data-awaited={!card || undefined}>
       {hasBack && (
         <Pressable className={styles.back} aria-label="Tilbake til køen" onPress={vouchers.getState().close}>‹ Køen</Pressable>
       )}

@@ -44,7 +44,7 @@ function Assessments() {
         her.
       </Text>
       <div className={styles.tools}>
-        <PillButton label="Sett pilot på pause" disabled={isChanging} onPress={() => void aiWatch.getState().pause()} />
+        <PillButton label="Sett pilot på pause" data-costly disabled={isChanging} onPress={() => void aiWatch.getState().pause()} />
         <PillButton label="Oppdater" onPress={() => void aiWatch.getState().refresh()} />
       </div>
       <ErrorLine text={changeError} />
@@ -83,6 +83,7 @@ const Assessment = memo(function Assessment({ event, isChanging }: { event: CsAi
       {caseId && !isTakenOver && (
         <PillButton
           label="Ta over manuelt"
+          data-costly
           disabled={isChanging}
           onPress={() => void aiWatch.getState().takeOver(caseId)}
         />

@@ -50,6 +50,7 @@ function Controls({ automation: { counts, entries, policy, total } }: { automati
             size="sm"
             label={one.label}
             selected={one.mode === mode}
+            data-costly
             disabled={isBusy}
             onPress={() => void control({ mode: one.mode, delay_seconds: delay, expected_revision: revision })}
           />
@@ -66,6 +67,7 @@ function Controls({ automation: { counts, entries, policy, total } }: { automati
             size="sm"
             label={`${minutes} min`}
             selected={minutes * 60 === delay}
+            data-costly
             disabled={isBusy}
             onPress={() => void control({ mode, delay_seconds: minutes * 60, expected_revision: revision })}
           />
@@ -118,6 +120,7 @@ const Entry = memo(function Entry({ entry, isBusy }: { entry: AutomationEntry; i
           <PillButton
             label="Stopp svar"
             accessibilityLabel={`Stopp svar i sak ${ticket}`}
+            data-costly
             disabled={isBusy}
             onPress={() => void control({ entry_id: id })}
           />
