@@ -35,10 +35,13 @@ export function lockProfile(folder: string, argv: string[], onLaunch: (argv: str
   return { isHeld: true, handedOver: Promise.resolve() }
 }
 
+/** An app that has much to do answers later than at once. */
+const HAND_OVER_MS = 5000
+
 function handOver(socket: string, argv: string[]): Promise<void> {
   return new Promise(resolve => {
     const connection = connect(socket).end(JSON.stringify(argv))
-    connection.setTimeout(2000, () => connection.destroy())
+    connection.setTimeout(HAND_OVER_MS, () => connection.destroy(new Error('it does not answer. End it, then start again.')))
     connection.on('error', error => console.error(`The running app can't be reached: ${error.message}`))
     connection.on('close', () => resolve()).resume()
   })

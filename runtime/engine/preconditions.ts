@@ -1,4 +1,4 @@
-import { readlinkSync, rmSync } from 'node:fs'
+import { readFileSync, readlinkSync, realpathSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
@@ -24,16 +24,24 @@ function lockingProcess(profile: string): number | null {
   const mark = join(profile, 'SingletonLock')
   try {
     const [, host, id] = /^(.*)-(\d+)$/.exec(readlinkSync(mark)) ?? []
-    if (host === hostname()) {
-      process.kill(Number(id), 0)
-      return Number(id)
-    }
-    // The profile has moved here from another machine, whose mark would stop the engine for good.
-    rmSync(mark)
+    if (host === hostname() && isEngineOn(profile, Number(id))) return Number(id)
+    // The profile has moved here from another machine, or the engine was killed. Its mark would stop the next one for
+    // good where the number is another program's by now.
+    rmSync(mark, { force: true })
   } catch {
-    // There is no mark, or no such process any more.
+    // There is no mark.
   }
   return null
+}
+
+/** After a restart of the machine, the number in a mark can belong to anything. */
+function isEngineOn(profile: string, id: number): boolean {
+  try {
+    const [, folder] = /\0--user-data-dir=([^\0]+)/.exec(readFileSync(`/proc/${id}/cmdline`, 'utf8')) ?? []
+    return folder !== undefined && realpathSync(folder) === realpathSync(profile)
+  } catch {
+    return false
+  }
 }
 
 /** The engine says nothing when it can't have its debugging port, and whoever drives it would reach another one. */
