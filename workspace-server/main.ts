@@ -11,7 +11,7 @@ import { createControl } from './control.ts'
 import { ConnectionCut } from './core/faults.ts'
 import { serveGuestPage } from './guestPage/serve.ts'
 import { serveMedia } from './media/mediaServer.ts'
-import { createWorkspace, type TextMessage } from './workspace.ts'
+import { createWorkspace, type TextMessage, type Workspace } from './workspace.ts'
 
 try {
   const { values } = parseArgs({
@@ -26,8 +26,7 @@ try {
 async function start(data: string, wantedPort: number | null) {
   const serverFile = join(data, 'server.json')
   if (await isRunning(serverFile)) throw new Error(`another one already runs on ${data}.`)
-  const onSms = ({ phone, text }: TextMessage) => console.log(`SMS to ${phone}: ${text}`)
-  const workspace = createWorkspace({ data, seed: 'full', onSms })
+  const workspace = openWorkspace(data)
   const { cert, key } = openCertificate(data)
 
   const answer = getRequestListener(async (request, { incoming }) => {
@@ -62,12 +61,23 @@ async function start(data: string, wantedPort: number | null) {
   console.log(`The workspace listens on port ${port}. Who can sign in stands in ${join(data, 'people.json')}`)
 }
 
+function openWorkspace(data: string): Workspace {
+  const onSms = ({ phone, text }: TextMessage) => console.log(`SMS to ${phone}: ${text}`)
+  try {
+    return createWorkspace({ data, seed: 'full', onSms })
+  } catch (error) {
+    const { code = '', message } = error as NodeJS.ErrnoException
+    if (!['SQLITE_CORRUPT', 'SQLITE_NOTADB'].includes(code)) throw error
+    throw new Error(`${join(data, 'workspace.db')} is damaged (${message}). Delete ${data} to begin anew.`)
+  }
+}
+
 async function isRunning(serverFile: string): Promise<boolean> {
   try {
     const { control } = JSON.parse(readFileSync(serverFile, 'utf8')) as { control: number }
-    return (await fetch(`http://127.0.0.1:${control}/`)).ok
+    return (await fetch(`http://127.0.0.1:${control}/`, { signal: AbortSignal.timeout(2000) })).ok
   } catch {
-    // No file, or one that a killed workspace left behind.
+    // No file, or one that a killed workspace left behind; whatever has its port by now may say nothing.
     return false
   }
 }
