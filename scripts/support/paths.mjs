@@ -1,3 +1,4 @@
+import './nodeVersion.mjs'
 import { join } from 'node:path'
 
 /** The folder of the repository. */
