@@ -96,6 +96,9 @@ export function whenToAskAgain(error: unknown): Again {
 export const isUnanswered = (error: unknown): boolean =>
   error instanceof ZeltoHttpError && (error.status === 0 || error.status >= 500)
 
+/** Nothing reached the server, or nothing came back. */
+export const isNetworkFailure = (error: unknown): boolean => error instanceof ZeltoHttpError && error.status === 0
+
 /** The desktop process answers in the server's place when it can't reach it. */
 const statusOf = ({ headers, status }: Response) => (headers.has(SERVER_UNREACHABLE) ? 0 : status)
 

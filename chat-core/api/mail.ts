@@ -153,7 +153,10 @@ export type OutgoingMail = {
   connectionId?: string | null
 }
 
-export async function sendMail(client: ApiClient, mail: OutgoingMail): Promise<void> {
+/** Mail servers take their time, and whoever hears too early that a mail wasn't sent sends it twice. */
+const SENDING_MS = 120_000
+
+export async function sendMail(client: ApiClient, mail: OutgoingMail, signal?: AbortSignal): Promise<void> {
   const { to, cc = [], bcc = [], subject, text, replyToEmailId, gmailThreadId, connectionId } = mail
   await client.post(`${BASE}/messages/send`, {
     to,
@@ -165,7 +168,7 @@ export async function sendMail(client: ApiClient, mail: OutgoingMail): Promise<v
     ...(replyToEmailId && { reply_to_email_id: replyToEmailId }),
     ...(gmailThreadId && { gmail_thread_id: gmailThreadId }),
     ...(connectionId && { connection_id: connectionId }),
-  })
+  }, { signal, timeoutMs: SENDING_MS })
 }
 
 export type AiWriteRequest = { action: AiWriteAction; emailId: string; body: string; connectionId?: string | null }

@@ -1,5 +1,5 @@
 import { emptyAnswer, isConversation, listIn } from '../api/answers.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { isNetworkFailure, ZeltoHttpError } from '../api/client.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
 import { getConversation, getInbox, listConversations, listMembers, patchConversation } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, InboxSummary } from '../api/types.ts'
@@ -282,5 +282,3 @@ export type Lists = ReturnType<typeof createLists>
 
 const isInbox = (answer: unknown): answer is InboxSummary =>
   isRecord(answer) && ['unread_total', 'by_company', 'conversations'].some(name => name in answer)
-
-const isNetworkFailure = (error: unknown) => error instanceof ZeltoHttpError && error.status === 0

@@ -283,6 +283,36 @@ test('a mail that never left is not taken for an earlier one with the same words
   expect([await press(mail), await sentBy(mail, 'Ring meg')]).toEqual([true, 2])
 })
 
+test('a slow mail server gets its time, and a dead line gives the text back at once', async () => {
+  const { chat, mail, wire } = await openMail()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    mail.getState().startCompose({ to: [JONAS], body: 'Sakte' })
+    workspace.faults.add({ path: '/messages/send', delay: 110_000, times: 1 })
+    const pressed = press(mail)
+    await vi.advanceTimersByTimeAsync(100_000)
+    expect(mail.getState()).toMatchObject({ sending: true, sendError: null })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([await pressed, wire.count('/messages/send')]).toEqual([true, 1])
+
+    // The line goes while the server is busy. The mail may have arrived, so the next press looks.
+    mail.getState().startCompose({ to: [JONAS], body: 'I tunnelen' })
+    const answer = await wire.hold('/messages/send', () => press(mail))
+    wire.isDown = true
+    chat.setState({ offline: true })
+    await vi.waitFor(() => expect(mail.getState()).toMatchObject({ sending: false, sendError: NOT_SENT }))
+    await answer()
+    wire.calls.length = 0
+    expect([await press(mail), wire.count('/messages/send')]).toEqual([false, 0])
+    // What the app believes of the line may be old.
+    wire.isDown = false
+    expect([await press(mail), wire.count('/messages/send')]).toEqual([true, 0])
+  } finally {
+    vi.useRealTimers()
+  }
+  expect([await sentBy(mail, 'Sakte'), await sentBy(mail, 'I tunnelen')]).toEqual([1, 1])
+})
+
 test('a mail that fails behind the next one names whom it was for, and comes back when there is room', async () => {
   const { mail, notices } = await openMail()
   const told = () => notices.getState().notices.map(({ text }) => text)

@@ -7,6 +7,7 @@ import type { NoticeStore } from '../notices/notices.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import { createChangeQueue } from './changeQueue.ts'
 import { createList } from './list.ts'
+import type { Line } from './sending.ts'
 import { emptyMail, type MailState, type MailStore } from './state.ts'
 import { createThreads } from './threads.ts'
 import { createWriting } from './writing.ts'
@@ -20,7 +21,11 @@ export function createMailStore(chat: ChatStore, { cache, notices, clock = syste
   let changes = createChangeQueue()
   let mails: Pick<ReturnType<typeof createWriting>, 'halfWritten' | 'takeBack'>
   const store = createStore<MailState>()((set, get) => {
-    const world = { get, set, chat: chat.getState, cache, clock, notices, changes: () => changes }
+    const line: Line = {
+      isOffline: () => chat.getState().offline,
+      onLost: lost => chat.subscribe(({ offline }, before) => offline && !before.offline && lost()),
+    }
+    const world = { get, set, chat: chat.getState, cache, clock, line, notices, changes: () => changes }
     const { stop, ...list } = createList(world)
     const { halfWritten, putAside, takeBack, ...writing } = createWriting(world)
     mails = { halfWritten, takeBack }

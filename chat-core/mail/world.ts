@@ -4,6 +4,7 @@ import type { Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import type { ChangeQueue } from './changeQueue.ts'
+import type { Line } from './sending.ts'
 import type { MailStore } from './state.ts'
 
 /** What the parts of the mail store share. */
@@ -13,6 +14,7 @@ export type MailWorld = {
   chat: ChatStore['getState']
   cache: ChatCache
   clock: Clock
+  line: Line
   notices: NoticeStore
   /** Each account begins with an empty one. */
   changes: () => ChangeQueue

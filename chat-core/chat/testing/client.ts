@@ -58,7 +58,10 @@ export function createWire(workspace: Workspace, email: string) {
       const { goOn, reached } = held
       held = null
       reached()
-      await goOn
+      // Whoever gives up doesn't hear the answer any more.
+      await Promise.race([goOn, new Promise((_, giveUp) => {
+        init.signal?.addEventListener('abort', () => giveUp(init.signal!.reason as Error), { once: true })
+      })])
       return answer
     }) satisfies Transport as Transport,
     /** From now on the server refuses what is asked for at this path. */

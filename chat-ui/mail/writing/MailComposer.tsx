@@ -54,6 +54,7 @@ export function MailComposer({ floating }: { floating: boolean }) {
           ? <IconButton icon="close" label="Lukk" size={32} onPress={askToClose} />
           : (
             <>
+              {isSending && <Text role="status" size="secondary" tone="muted">Sender…</Text>}
               <IconButton
                 icon="send"
                 label={isSending ? 'Sender' : 'Send'}
