@@ -1,4 +1,5 @@
 import { isUnanswered } from './api/client.ts'
+import { sleep, systemClock, type Clock } from './clock.ts'
 import { sameValue } from './values.ts'
 
 /** A try that got no answer: what was sent, and what stood there before. It may have arrived, or may still do so. */
@@ -18,6 +19,7 @@ export type Sending<Work, Before, Item> = {
   send: () => Promise<Item>
   /** Looks for what a lost try made. */
   find: (lost: LostTry<Work, Before>) => Promise<Item | undefined>
+  clock?: Clock
 }
 
 export type SendOutcome<Work, Before, Item> =
@@ -27,12 +29,18 @@ export type SendOutcome<Work, Before, Item> =
   /** To be handed in with the next try. */
   | { state: 'failed'; error: unknown; lost: LostTry<Work, Before> | null }
 
+/** Whoever let us wait for so long may still be at work. */
+const SLOW_MS = 15_000
+/** For as long we go on looking then. */
+const LOOKING_MS = 20_000
+const PAUSE_MS = 2000
+
 /**
  * Sends what must not go out twice to a server that knows no key by which to tell a second try. When no answer comes, we
  * look whether the work was done all the same, and so does the next try before it sends anything.
  */
 export async function sendOnce<Work, Before, Item>(
-  { begin, find, lost, note, send, work }: Sending<Work, Before, Item>,
+  { begin, clock = systemClock, find, lost, note, send, work }: Sending<Work, Before, Item>,
 ): Promise<SendOutcome<Work, Before, Item>> {
   if (lost) {
     try {
@@ -45,13 +53,24 @@ export async function sendOnce<Work, Before, Item>(
   // Whoever couldn't note that can't tell afterwards either. Then a lost answer counts as not sent, never as sent.
   const noted = await note().then(before => ({ before }), () => null)
   if (noted) begin?.({ work, before: noted.before })
+  const leftAt = clock.now()
   try {
     return { state: 'sent', item: await send() }
   } catch (error) {
     if (!isUnanswered(error) || !noted) return { state: 'failed', error, lost: lost ?? null }
     const mine = { work, before: noted.before }
-    const item = await find(mine).catch(() => undefined)
+    const isSlow = clock.now() - leftAt >= SLOW_MS
+    const item = await lookUntil(clock.now() + (isSlow ? LOOKING_MS : 0), clock, () => find(mine)).catch(() => undefined)
     return item === undefined ? { state: 'failed', error, lost: mine } : { state: 'sent', item }
+  }
+}
+
+/** Looks once at least. */
+async function lookUntil<Item>(end: number, clock: Clock, find: () => Promise<Item | undefined>): Promise<Item | undefined> {
+  for (;;) {
+    const item = await find()
+    if (item !== undefined || clock.now() >= end) return item
+    await sleep(clock, PAUSE_MS)
   }
 }
 

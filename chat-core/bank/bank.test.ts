@@ -32,6 +32,7 @@ async function openBank() {
 
 const slowly = (path: string, more: object = {}) => office.workspace.faults.add({ path, delay: 80, times: 1, ...more })
 const approvalsAtBank = () => office.workspace.core.db.all('SELECT * FROM payment_approvals').length
+const UNCLEAR = 'Vi fikk ikke svar. Banken kan ha fått godkjenningen, så se på betalingen før du trykker igjen.'
 const SENT = 'Sendt til banken. Fullfør signeringen hvis banken ber om det.'
 
 test('a payment keeps its company, whatever the other one answers', async () => {
@@ -67,7 +68,7 @@ test('a payment whose approval got no answer tells by itself whether the bank ha
   await bank().openPayment('strom-april')
   office.workspace.faults.add({ path: '/approve', status: 502, body: '<html>Bad gateway</html>', times: 1 })
   await bank().approve('strom-april')
-  expect(bank().notice).toEqual({ text: 'Godkjenningen ble ikke sendt.', tone: 'error' })
+  expect(bank().notice).toEqual({ text: UNCLEAR, tone: 'error' })
   wire.calls.length = 0
   await bank().approve('strom-april')
   expect(wire.calls.slice(0, 2).map(call => call.split('/').at(-1))).toEqual(['strom-april', 'approve'])
@@ -82,9 +83,7 @@ test('a payment that was being processed already may have been approved, and say
   core.clock.advance(1000)
   office.workspace.faults.add({ path: '/approve', cut: true, times: 1 })
   await bank().approve('strom-april')
-  expect([bank().payment?.status, bank().notice]).toEqual(['PDNG', {
-    text: 'Vi fikk ikke svar. Banken kan ha fått godkjenningen, så se på betalingen før du trykker igjen.', tone: 'error',
-  }])
+  expect([bank().payment?.status, bank().notice]).toEqual(['PDNG', { text: UNCLEAR, tone: 'error' }])
   expect(sent).toHaveLength(1)
 })
 

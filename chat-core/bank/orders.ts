@@ -1,5 +1,5 @@
 import { approvePayments, fetchPayment, type Payment, type PaymentApproval } from '../api/bank.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -67,6 +67,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
       const outcome = await sendOnce({
         work: key,
         lost: doubtful.get(key),
+        clock,
         note: async () => seen,
         async send(): Promise<Outcome> {
           // Looking may take long, and nobody has asked the account that is open by now to approve anything.
@@ -80,7 +81,9 @@ export function createOrders(chat: ChatStore, clock: Clock) {
       })
       if (outcome.state === 'failed' && outcome.lost) doubtful.set(key, outcome.lost)
       else doubtful.delete(key)
-      return outcome.state === 'failed' ? { notice: { text: errorText(outcome.error, NOT_SENT), tone: 'error' } } : outcome.item
+      if (outcome.state !== 'failed') return outcome.item
+      const { error, lost } = outcome
+      return { notice: { ...unclear, text: errorText(error, lost && isUnanswered(error) ? unclear.text : NOT_SENT) } }
     },
   }
 }
