@@ -57,6 +57,13 @@ test('the assistant is asked once for what was said last, and not at all when it
   await pause()
   await eventually(() => expect([asked(), offers()]).toEqual([1, 3]))
 
+  // They would go out as the answer to whatever is being answered.
+  const [earlier, last] = chat.getState().thread!.messages.slice(-2)
+  for (const [message, offered] of [[earlier!, 0], [last!, 3], [earlier!, 0], [null, 3]] as const) {
+    flushSync(() => chat.getState().setReplyTo(message))
+    expect(offers()).toBe(offered)
+  }
+
   // The server has an answer to another message than the one that is shown last.
   office.workspace.faults.add({ path: '/suggest', status: 200, body: { for_seq: 1, suggestions: ['Ja'] } })
   await hear('Hallo?')
