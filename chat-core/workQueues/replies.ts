@@ -1,5 +1,5 @@
 import { ZeltoHttpError } from '../api/client.ts'
-import { replyDeliveryState } from '../api/tickets.ts'
+import { replyDeliveryState, type HubSpotHistory } from '../api/tickets.ts'
 
 /** The text of an answer, and the key under which it reaches the customer once. */
 export type ReplyDraft = { key: string; body: string }
@@ -18,9 +18,15 @@ export type Reply = {
   waits: number
   /** What the person is told. */
   status: string
+  /** It failed while another account was open, and the person believes that it has arrived. */
+  isUntold?: boolean
+  /** The ticket's, to name it where it isn't on the screen. */
+  title?: string
 }
 
-export const noReply: Reply = { text: '', draft: null, submitting: false, commandId: null, waits: 0, status: '' }
+export const noReply: Reply = {
+  text: '', draft: null, submitting: false, commandId: null, waits: 0, status: '', isUntold: false,
+}
 
 /** Nothing else can be written meanwhile. */
 export const isUnderWay = ({ commandId, submitting }: Reply) => submitting || commandId !== null
@@ -42,6 +48,7 @@ export function canRetryReply({ error, status = '' }: { error?: unknown; status?
 }
 
 export const replyTexts = {
+  overtaken: 'Svaret er ikke sendt, for det har kommet noe nytt i saken. Les det, og send på nytt.',
   sent: 'Svaret er sendt til kunden.',
   waiting: 'Svaret venter i sendekøen …',
   stillWaiting: 'Svaret ligger fortsatt i sendekøen. Sjekk saken i HubSpot før du sender på nytt.',
@@ -49,8 +56,23 @@ export const replyTexts = {
 }
 
 /** Whether the queue has taken an answer that was on its way when the app ended, nobody knows: its key stays. */
-export const afterRestart = (reply: Reply): Reply =>
-  reply.submitting ? { ...noReply, text: reply.draft?.body ?? '', draft: reply.draft, status: replyTexts.unconfirmed } : reply
+export function afterRestart(reply: Reply): Reply {
+  const { draft, submitting, title } = reply
+  if (!submitting) return reply
+  return { ...noReply, text: draft?.body ?? '', draft, status: replyTexts.unconfirmed, isUntold: true, title }
+}
+
+/**
+ * Whether somebody has written since this was shown: the customer, or a colleague to them. `ours` was sent from here, and
+ * comes back with other blanks.
+ */
+export function hasNews(shown: HubSpotHistory | null, newest: HubSpotHistory, ours: readonly string[]): boolean {
+  const known = new Set(shown?.events.map(({ id }) => id))
+  const sent = new Set(ours.map(wordsOf))
+  return newest.events.some(({ body, id, kind }) => kind === 'message' && !known.has(id) && !sent.has(wordsOf(body)))
+}
+
+const wordsOf = (text: string) => text.trim().split(/\s+/).join(' ')
 
 /** Why an answer didn't go out, or that nobody knows. */
 export function undeliveredText(status: string, error?: string): string {

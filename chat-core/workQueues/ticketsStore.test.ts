@@ -1,9 +1,10 @@
 import { Window } from 'happy-dom'
 import { expect, test, vi } from 'vitest'
-import { createWire, INGRID, sessionOf } from '../chat/testing/client.ts'
+import { createWire, INGRID, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import type { Session } from '../api/types.ts'
 import { createNoticeStore } from '../notices/notices.ts'
+import { createChatCache, halfWrittenKey, type ChatCache } from '../storage/chatCache.ts'
 import { createTicketsStore } from './ticketsStore.ts'
 
 vi.stubGlobal('DOMParser', new Window().DOMParser)
@@ -12,16 +13,23 @@ const office = withWorkspace()
 const MARTE = 'marte.lien@solbakken.example'
 const CAKE = '70001'
 
-async function openTickets() {
+async function openTickets(kept?: ChatCache) {
   const wire = createWire(office.workspace, MARTE)
-  const chat = await office.signIn(MARTE, { fetch: wire.fetch })
+  const chat = await office.signIn(MARTE, { fetch: wire.fetch, cache: kept })
   const forget: ((session: Session) => void)[] = []
+  let late = 0
   const notices = createNoticeStore()
   const store = createTicketsStore(chat, {
     notices,
-    cache: { chatCacheFor: () => null, onDropped: listener => void forget.push(listener) },
-    clock: { now: Date.now, setTimeout: run => setTimeout(run, 20), clearTimeout: timer => clearTimeout(timer as number) },
+    cache: kept ?? { chatCacheFor: () => null, onDropped: listener => void forget.push(listener) },
+    clock: {
+      now: () => late,
+      // The questions after an answer come often, and what others have written is waited for.
+      setTimeout: (run, ms) => setTimeout(run, ms > 3000 ? 300 : 20),
+      clearTimeout: timer => clearTimeout(timer as number),
+    },
   })
+  const pass = (ms: number) => void (late += ms)
   const state = store.getState
   const open = async (id = CAKE, company = 'solbakken') => {
     const leave = state().open(company, id)
@@ -39,8 +47,15 @@ async function openTickets() {
   const sent = (body: string) =>
     office.workspace.core.db.all('SELECT 1 FROM ticket_events WHERE event LIKE ?', `%${body}%`).length
   const told = () => notices.getState().notices.map(({ text }) => text)
-  return { arrive, chat, forget, open, sent, state, told, wire }
+  return { arrive, chat, forget, open, pass, sent, state, told, wire }
 }
+
+/** Somebody else writes in the ticket. */
+const write = (body: string) => office.workspace.core.db.run(
+  'INSERT INTO ticket_events (ticket_id, event) VALUES (?, ?)',
+  CAKE,
+  JSON.stringify({ id: body, kind: 'message', direction: 'outgoing', from: 'Jonas Berg', at: '2027-01-03T10:00:00Z', body }),
+)
 
 test('an answer is off the field while it is under way, and the ticket shows it once it has arrived', async () => {
   const { arrive, open, state } = await openTickets()
@@ -161,4 +176,76 @@ test('an answer goes on while the person is elsewhere, and what they began to wr
   for (const drop of forget) drop(sessionOf(MARTE))
   await open()
   expect(state().reply.text).toBe('')
+})
+
+test('nobody answers a customer without having read what was written meanwhile', async () => {
+  const { arrive, open, pass, sent, state } = await openTickets()
+  await open()
+  const isHeld = (text: string, newest: string) => {
+    expect(state().reply).toMatchObject({ text, submitting: false, status: expect.stringContaining('noe nytt i saken') })
+    expect(state().history!.events.at(-1)!.body).toBe(newest)
+    expect(sent('Vi leverer')).toBe(0)
+  }
+  write('Kl. 14')
+  await state().send('Vi leverer  kl. 10')
+  isHeld('Vi leverer  kl. 10', 'Kl. 14')
+  await state().send('Vi leverer  kl. 10')
+  isHeld('Vi leverer  kl. 10', 'Kl. 14')
+  pass(1000)
+
+  // Whoever writes on while the case is read again loses no letter, and the answer waits for the end of it.
+  write('Nei, kl. 15')
+  office.workspace.faults.add({ path: '/history', delay: 50, times: 1 })
+  const reading = state().load()
+  state().write('Vi leverer  kl. 14')
+  const sending = state().send(state().reply.text)
+  expect(state().reply).toMatchObject({ submitting: true })
+  await Promise.all([reading, sending])
+  isHeld('Vi leverer  kl. 14', 'Nei, kl. 15')
+  pass(1000)
+  await state().send('Vi leverer  kl. 15')
+  await arrive('er sendt')
+
+  // What was sent from here is no news, and a history that doesn't come holds up nobody for long.
+  await state().send('Hilsen Marte')
+  await arrive('er sendt')
+  write('Takk')
+  office.workspace.faults.add({ path: '/history', delay: 5000, times: 1 })
+  await state().send('Bare hyggelig')
+  expect(state().reply.status).toBe('Svaret venter i sendekøen …')
+})
+
+test('an answer that failed while the app was closed, or another account open, is told once', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const first = await openTickets(cache)
+  first.state().open('solbakken', CAKE, 'Kake knust i posten')
+  await eventually(() => expect(first.state().context?.enabled).toBe(true))
+  await first.state().send('#feil')
+  await first.chat.getState().adoptSession(sessionOf(INGRID))
+  office.workspace.core.clock.advance(5000)
+  await new Promise(done => setTimeout(done, 60))
+  expect(first.told()).toEqual([])
+  const failure = 'Kake knust i posten (sak 70001): Svaret ble ikke sendt. HubSpot tok ikke imot teksten.'
+  await first.chat.getState().adoptSession(sessionOf(MARTE))
+  await eventually(() => expect(first.told()).toEqual([failure]))
+
+  first.state().open('solbakken', CAKE, 'Kake knust i posten')
+  await eventually(() => expect(first.state().context?.enabled).toBe(true))
+  await first.state().send('#feil igjen')
+  const keptText = async () => JSON.stringify(await cache.chatCacheFor(sessionOf(MARTE))!.get(halfWrittenKey('tickets')))
+  await eventually(async () => expect(await keptText()).toMatch(/igjen.*"commandId":"/))
+  first.chat.getState().close()
+  office.workspace.core.clock.advance(5000)
+  const second = await openTickets(cache)
+  await eventually(() => expect(second.told()).toEqual([failure]))
+  await second.open()
+  expect(second.state().reply.text).toBe('#feil igjen')
+  second.state().write('Kaken er på vei')
+  await eventually(async () => expect(await keptText()).toContain('er på vei'))
+  second.chat.getState().close()
+
+  const third = await openTickets(cache)
+  await third.open()
+  await eventually(() => expect(third.state().reply.text).toBe('Kaken er på vei'))
+  expect(third.told()).toEqual([])
 })

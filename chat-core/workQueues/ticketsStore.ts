@@ -6,16 +6,16 @@ import {
   fetchCommandStatus, fetchHubSpotHistory, fetchReplyContext, replyDeliveryState, replyToHubSpotTicket, ReplyRefused,
   type HubSpotHistory, type ReplyContext,
 } from '../api/tickets.ts'
-import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { onAccountChange } from '../chat/accountChange.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { systemClock, type Clock } from '../clock.ts'
+import { sleep, systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import { newUuid } from '../uuid.ts'
 import { keepSame } from '../values.ts'
 import {
-  afterRestart, canRetryReply, isUnderWay, noReply, replyTexts, ticketReplyDraft, undeliveredText, type Reply,
+  afterRestart, canRetryReply, hasNews, isUnderWay, noReply, replyTexts, ticketReplyDraft, undeliveredText, type Reply,
 } from './replies.ts'
 
 type TicketsFields = {
@@ -36,6 +36,8 @@ export type TicketsState = TicketsFields & {
   send(text: string): Promise<void>
   /** Asks after the answer that is under way, until it is stopped. */
   follow(): () => void
+  /** Asks after the answers that were under way when the account was left, and tells what has failed since. */
+  resume(): void
   /** Tells something else in the line that tells of the answer. */
   tell(text: string): void
 }
@@ -43,9 +45,20 @@ export type TicketsStore = StoreApi<TicketsState>
 
 const POLL_MS = 3000
 const MOST_WAITS = 60
+/** So long an answer waits for what others have written meanwhile. */
+const LONGEST_LOOK_MS = 4000
+/** Nobody has read anything so fast. */
+const READING_MS = 1000
 const NO_CONTEXT = 'Kunne ikke avklare om saken kan besvares herfra. Oppdater for å prøve igjen.'
 
-type Ticket = { key: string; company: string; id: string; title: string; isCurrent: () => boolean }
+type Ticket = {
+  key: string
+  company: string
+  id: string
+  title?: string
+  /** When something new was last shown in it. */
+  newsAt?: number
+}
 type World = { cache: Pick<ChatCache, 'chatCacheFor' | 'onDropped'>; notices: NoticeStore; clock?: Clock }
 
 /** The open ticket, and the answers to all of them: a customer must get each one once, wherever the person goes. */
@@ -55,15 +68,26 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
   let ticket: Ticket | null = null
   /** How to end the questions after answers whose tickets were left, by ticket. */
   const askingOn = new Map<string, () => void>()
-  let loading: object | null = null
+  let loading: { history: Promise<HubSpotHistory> } | null = null
+  /** What was sent from here since the start, by ticket. */
+  const sent = new Map<string, string[]>()
 
   const placeOf = ({ key }: Ticket) => `ticket ${key}`
+  const accountOf = (key: string) => (JSON.parse(key) as string[])[0]
+  const openAccount = () => {
+    const { session } = chat.getState()
+    return session ? accountId(session) : null
+  }
+  const isOpenAccount = ({ key }: Ticket) => accountOf(key) === openAccount()
+  const isSignedIn = ({ key }: Ticket) => chat.getState().accounts.some(session => accountId(session) === accountOf(key))
+
   const store = createStore<TicketsState>()((set, get) => {
     const replyTo = ({ key }: Ticket) => replies.get(key) ?? noReply
     function change(to: Ticket, part: Partial<Reply>): void {
-      const reply = { ...replyTo(to), ...part }
+      const reply = { ...replyTo(to), ...part, title: to.title }
       replies.set(to.key, reply)
-      if (ticket?.key === to.key) set({ reply })
+      // What is kept for the next start follows the store, also for a ticket that isn't open.
+      set(ticket?.key === to.key ? { reply } : {})
     }
 
     function delivered(to: Ticket): void {
@@ -73,9 +97,23 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
     /** The text comes back, ready to be mended or sent again. */
     function ended(to: Ticket, status: string, keepsKey: boolean): void {
       const { draft } = replyTo(to)
-      change(to, { ...noReply, text: draft?.body ?? '', draft: keepsKey ? draft : null, status })
-      if (ticket?.key === to.key || !to.isCurrent()) return
-      notices.getState().tell({ place: placeOf(to), about: to.title, text: status, tone: 'error' })
+      const isUntold = !isOpenAccount(to)
+      change(to, { ...noReply, text: draft?.body ?? '', draft: keepsKey ? draft : null, status, isUntold })
+      if (ticket?.key !== to.key && !isUntold) tellAway(to, status)
+    }
+    function tellAway(to: Ticket, text: string): void {
+      // Many tickets have the same subject.
+      const about = to.title ? `${to.title} (sak ${to.id})` : `Sak ${to.id}`
+      notices.getState().tell({ place: placeOf(to), about, text, tone: 'error' })
+    }
+
+    /** Shows what was read, and answers whether somebody has written meanwhile. */
+    function show(to: Ticket, history: HubSpotHistory, shown = get().history): boolean {
+      const isNews = hasNews(shown, history, sent.get(to.key) ?? [])
+      if (ticket?.key !== to.key) return isNews
+      if (isNews && shown) to.newsAt = clock.now()
+      set({ history: withSameEvents(get().history, history) })
+      return isNews
     }
 
     async function askAfter(to: Ticket, commandId: string): Promise<void> {
@@ -83,7 +121,8 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
         // Whoever may not ask any more will never hear the end. Other failures pass.
         error instanceof ZeltoHttpError && [403, 404].includes(error.status) ? 'unknown' : null)
       const reply = replyTo(to)
-      if (!answer || reply.commandId !== commandId) return
+      // With another account open nobody would hear of it: it is asked after again when this one opens.
+      if (!answer || reply.commandId !== commandId || !isOpenAccount(to)) return
       if (answer === 'unknown') return ended(to, replyTexts.stillWaiting, true)
       const state = replyDeliveryState(answer.status)
       if (state === 'confirmed') return delivered(to)
@@ -99,7 +138,7 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
       let isStopped = false
       async function ask() {
         const { commandId } = replyTo(to)
-        if (!to.isCurrent() || !commandId) return
+        if (!isOpenAccount(to) || !commandId) return
         await askAfter(to, commandId)
         if (!isStopped) timer = clock.setTimeout(() => void ask(), POLL_MS)
       }
@@ -120,10 +159,9 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
     return {
       ...nothing,
 
-      open(company, id, title = `Sak ${id}`) {
-        const { session } = chat.getState()
-        const key = JSON.stringify([session && accountId(session), company, id])
-        const mine = (ticket = { key, company, id, title, isCurrent: sameAccount(chat.getState) })
+      open(company, id, title) {
+        const key = JSON.stringify([openAccount(), company, id])
+        const mine = (ticket = { key, company, id, title })
         askingOn.get(key)?.()
         askingOn.delete(key)
         set({ ...nothing, reply: replyTo(mine) })
@@ -141,21 +179,19 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
 
       async load() {
         if (!ticket) return
-        const mine = (loading = {})
-        const { company, id } = ticket
+        const to = ticket
+        const { company, id } = to
         const { client } = chat.getState()
+        const mine = (loading = { history: fetchHubSpotHistory(client, company, id) })
         set({ loading: true, error: null })
-        const [history, context] = await Promise.allSettled([
-          fetchHubSpotHistory(client, company, id),
-          fetchReplyContext(client, company, id),
-        ])
+        const [history, context] = await Promise.allSettled([mine.history, fetchReplyContext(client, company, id)])
         if (loading !== mine) return
+        loading = null
+        if (history.status === 'fulfilled') show(to, history.value)
         set({
           loading: false,
           context: context.status === 'fulfilled' ? context.value : { enabled: false, reason: NO_CONTEXT },
-          ...(history.status === 'fulfilled'
-            ? { history: withSameEvents(get().history, history.value) }
-            : { error: textOf(history.reason, 'Kunne ikke hente saken.') }),
+          ...(history.status === 'rejected' && { error: textOf(history.reason, 'Kunne ikke hente saken.') }),
         })
       },
 
@@ -165,12 +201,25 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
 
       async send(text) {
         const to = ticket
-        if (!to?.isCurrent() || isUnderWay(replyTo(to)) || !get().context?.enabled || !text.trim()) return
+        if (!to || !isOpenAccount(to) || isUnderWay(replyTo(to)) || !get().context?.enabled || !text.trim()) return
+        if (clock.now() - (to.newsAt ?? -Infinity) < READING_MS) return change(to, { status: replyTexts.overtaken })
         const draft = ticketReplyDraft(replyTo(to).draft, text, newUuid)
         change(to, { ...noReply, draft, submitting: true })
         notices.getState().dismiss(placeOf(to))
+        const { client } = chat.getState()
+        // The customer shall not get two answers that contradict each other. What can't be read holds up nobody.
+        const shown = get().history
+        const look = loading?.history ?? fetchHubSpotHistory(client, to.company, to.id)
+        const newest = await Promise.race([look.catch(() => null), sleep(clock, LONGEST_LOOK_MS)])
+        // Whoever has signed out meanwhile leaves nothing here.
+        if (!replies.has(to.key)) return
+        if (!isSignedIn(to)) return ended(to, undeliveredText(''), true)
+        if (newest && show(to, newest, shown)) {
+          to.newsAt = clock.now()
+          return ended(to, replyTexts.overtaken, true)
+        }
+        sent.set(to.key, [...(sent.get(to.key) ?? []), draft.body])
         try {
-          const { client } = chat.getState()
           const { commandId, status } = await replyToHubSpotTicket(client, to.company, to.id, draft.body, draft.key)
           if (replyDeliveryState(status) === 'confirmed') delivered(to)
           else {
@@ -185,6 +234,19 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
 
       follow: () => (ticket ? follow(ticket) : () => {}),
 
+      resume() {
+        for (const [key, { commandId, isUntold, status, title }] of replies) {
+          const [account, company, id] = JSON.parse(key) as [string, string, string]
+          if (account !== openAccount()) continue
+          const to = { key, company, id, title }
+          if (commandId) askOn(to)
+          if (!isUntold) continue
+          change(to, { isUntold: false })
+          // Its own screen says it.
+          if (ticket?.key !== key) tellAway(to, status)
+        }
+      },
+
       tell(status) {
         if (ticket) change(ticket, { status })
       },
@@ -193,10 +255,12 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
   onAccountChange(chat, () => {
     ticket = loading = null
     store.setState(nothing)
+    store.getState().resume()
   })
-  const repliesOf = (account: string) => [...replies].filter(([key]) => (JSON.parse(key) as string[])[0] === account)
+  const repliesOf = (account: string) => [...replies].filter(([key]) => accountOf(key) === account)
   cache.onDropped(session => {
     for (const [key] of repliesOf(accountId(session))) replies.delete(key)
+    for (const key of sent.keys()) if (accountOf(key) === accountId(session)) sent.delete(key)
   })
   keepHalfWritten(chat, { cache, clock }, {
     name: 'tickets',
@@ -208,6 +272,7 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
     restore(_account, begun) {
       for (const [key, reply] of begun) replies.set(key, reply)
       if (ticket) store.setState({ reply: replies.get(ticket.key) ?? noReply })
+      store.getState().resume()
     },
   })
   return store
