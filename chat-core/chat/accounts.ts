@@ -345,6 +345,7 @@ const notAdding = { adding: false, lapsed: null }
 /** What an account starts with. */
 const emptyAccount = {
   error: null,
+  companiesKnown: false,
   conversations: [],
   activeId: null,
   thread: null,

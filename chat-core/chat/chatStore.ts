@@ -72,6 +72,7 @@ const signedOut: Omit<ChatFields, 'client'> = {
   me: '',
   company: '',
   companies: [],
+  companiesKnown: false,
   connected: false,
   conversations: [],
   unreadTotal: 0,

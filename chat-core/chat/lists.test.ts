@@ -15,6 +15,7 @@ import { eventually, withWorkspace } from './testing/office.ts'
 const office = withWorkspace()
 const refs = (chat: ChatStore) => chat.getState().conversations.map(row => row.conversation_id).sort()
 const companyOf = (ref: string) => ref.split(':')[0]!
+const SILJE = 'silje.moen@solbakken.example'
 const DRAFT = 'PUT /api/team-chat/conversations'
 
 test('a company that fails keeps its rows, one that is closed to me loses them', async () => {
@@ -73,6 +74,58 @@ test('whoever signs in while the companies can not be had gets them soon', async
   const ingrid = await office.signIn(INGRID, { clock: fastClock(500) })
   await eventually(() => expect(new Set(refs(ingrid).map(companyOf))).toEqual(new Set(['direct', 'solbakken', 'fjordfrakt'])))
   await eventually(() => expect(ingrid.getState().company).toBe('solbakken'))
+})
+
+test('whoever is let into a company while the app runs has it soon, and keeps its rows until the server has told the companies', async () => {
+  const { core, faults } = office.workspace
+  const wire = createWire(office.workspace, SILJE)
+  const silje = await office.signIn(SILJE, { fetch: wire.fetch })
+  const state = silje.getState
+  const companies = () => state().companies.map(({ slug }) => slug)
+  expect(companies()).toEqual(['solbakken'])
+  core.db.run("INSERT INTO employees (email, company) VALUES (?, 'fjordfrakt')", SILJE)
+  // She hears of its conversations first, and nobody can say yet what company that is.
+  faults.add({ path: '/api/companies', status: 503 })
+  const { id } = core.conversations.create(INGRID, { company: 'fjordfrakt', kind: 'group', members: [SILJE], title: 'Ruter' })
+  const ref = `fjordfrakt:${id}` as const
+  await state().refreshInbox()
+  await state().refreshConversations()
+  expect([refs(silje).includes(ref), companies(), state().error]).toEqual([true, ['solbakken'], null])
+  const before = wire.count('/api/companies')
+  await state().refreshInbox()
+  await eventually(() => expect(wire.count('/api/companies')).toBe(before + 1))
+
+  faults.clear()
+  await state().refreshInbox()
+  await eventually(() => expect(companies()).toEqual(['fjordfrakt', 'solbakken']))
+  await eventually(() => expect(findRow(state().conversations, ref)).toMatchObject({ title: 'Ruter', company_name: 'Fjordfrakt Transport' }))
+  expect(state().company).toBe('solbakken')
+
+  core.db.run("DELETE FROM employees WHERE email = ? AND company = 'fjordfrakt'", SILJE)
+  await state().renewCompanies()
+  expect([refs(silje).includes(ref), companies()]).toEqual([false, ['solbakken']])
+})
+
+test('a row whose company isn\'t mine goes once the server has said so, and asks no more than once a minute', async () => {
+  let now = Date.now()
+  const wire = createWire(office.workspace, JONAS)
+  const jonas = await office.signIn(JONAS, {
+    clock: { ...systemClock, now: () => now },
+    async fetch(url, init) {
+      const answer = await wire.fetch(url, init)
+      if (!url.includes('/inbox')) return answer
+      const inbox = await answer.json()
+      return Response.json({ ...inbox, conversations: [...inbox.conversations, { conversation_id: 'x', company_slug: 'ukjent' }] })
+    },
+  })
+  const asked = () => wire.count('/api/companies')
+  await eventually(() => expect(refs(jonas)).not.toContain('ukjent:x'))
+  const before = asked()
+  for (let poll = 0; poll < 3; poll++) await jonas.getState().refreshInbox()
+  expect(asked()).toBe(before)
+  now += 60_000
+  await jonas.getState().refreshInbox()
+  await eventually(() => expect([asked(), refs(jonas).includes('ukjent:x')]).toEqual([before + 1, false]))
 })
 
 test.each([503, 403])('conversations have their names soon after a first list that failed with %i', async status => {

@@ -26,6 +26,8 @@ import { flightKey, withSecureRows, type ChatCore, type GetChat, type SetChat } 
 
 const DIRECTORY_AGE_MS = 60_000
 const COMPANIES_PAUSE_MS = 5000
+/** A company that the server names and doesn't list is asked for no more often. */
+const STRANGER_PAUSE_MS = 60_000
 
 /** Companies, the rows of their conversations, unread counts and colleagues. */
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
@@ -34,6 +36,10 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
   let directoryAskedAt = -Infinity
   /** Whether the last listing lacked a company. */
   let isIncomplete = false
+  /** Companies of rows that weren't among mine when the server told them last. */
+  let notMine: ReadonlySet<string> = new Set()
+  let companiesAskedAt = -Infinity
+  let nextTry: unknown = null
   const missing = createMissingRows(set, get, core, { drafts, fetchRow })
   /** Settles when the rows that the last run of the app has left are here. */
   let filled: Promise<void> = Promise.resolve()
@@ -43,8 +49,16 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     void cache.saveSnapshot(session, companies, conversations)
   }
 
-  async function refreshCompanies(): Promise<void> {
+  /** In whose lists the row stands; undefined where no company has to be mine. */
+  const companyOf = ({ conversation_id, guest }: Conversation) => {
+    const { company } = parseRef(conversation_id)
+    return guest || company === DIRECT ? undefined : company
+  }
+
+  async function readCompanies(): Promise<void> {
     const isCurrent = sameAccount(get)
+    const named = get().conversations.map(companyOf).filter(slug => slug !== undefined)
+    companiesAskedAt = clock.now()
     try {
       const rows = listIn(await get().client.get('/api/companies'), 'companies', isRecord)
       if (!isCurrent()) return
@@ -57,20 +71,55 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       const company = get().company && pickCompany(companies, get().company)
       // `set` tells the other stores, which ask in the new company at once: by then the client has to know it.
       if (company) get().client.setCompany(company)
-      set({ companies: keepSame(known, companies), company, offline: false })
+      set({ companies: keepSame(known, companies), companiesKnown: true, company, offline: false })
+      notMine = new Set([...notMine, ...named].filter(slug => !companies.some(one => one.slug === slug)))
     } catch (error) {
       if (!isCurrent() || (error instanceof ZeltoHttpError && error.isAuth)) return
       const isTransient = error instanceof ZeltoHttpError && error.isTransient
       // Without companies there are no conversations either, and nothing else would ask for them again.
       if (isTransient && get().companies.length === 0) {
-        clock.setTimeout(() => isCurrent() && void refreshCompanies().then(refreshConversations), COMPANIES_PAUSE_MS)
+        clock.clearTimeout(nextTry)
+        nextTry = clock.setTimeout(() => {
+          nextTry = null
+          void refreshCompanies().then(refreshConversations)
+        }, COMPANIES_PAUSE_MS)
       }
       set({
         ...(isNetworkFailure(error) && { offline: true }),
-        ...(!(isTransient && get().companies.length) && { error: 'kunne ikke hente selskapene' }),
+        // Whoever has them doesn't see that they were asked for again.
+        ...(!get().companiesKnown && !(isTransient && get().companies.length) && { error: 'kunne ikke hente selskapene' }),
       })
     }
-    await refreshInbox()
+  }
+
+  /** One after another: an older answer would take away the company that somebody has just founded. */
+  const askForCompanies = () => flights.run(flightKey(get().session, 'companies'), readCompanies)
+
+  async function refreshCompanies(): Promise<void> {
+    const isCurrent = sameAccount(get)
+    await askForCompanies()
+    if (isCurrent()) await refreshInbox()
+  }
+
+  async function renewCompanies(): Promise<void> {
+    if (!get().session || gate.isRateLimited()) return
+    const isCurrent = sameAccount(get)
+    const slugs = () => get().companies.map(({ slug }) => slug).join()
+    const before = slugs()
+    await askForCompanies()
+    if (!isCurrent()) return
+    if (slugs() !== before || get().conversations.some(row => notMine.has(companyOf(row) ?? ''))) await refreshConversations()
+  }
+
+  /** Whoever is let into a company hears of its conversations first. */
+  function meetCompanies(): void {
+    // They are on their way.
+    if (nextTry !== null || flights.inFlight(flightKey(get().session, 'companies'))) return
+    const { companies, conversations } = get()
+    const isRecent = clock.now() - companiesAskedAt < STRANGER_PAUSE_MS
+    const isStranger = (slug: string | undefined) =>
+      slug !== undefined && !companies.some(one => one.slug === slug) && !(isRecent && notMine.has(slug))
+    if (conversations.map(companyOf).some(isStranger)) void renewCompanies()
   }
 
   async function refreshConversations(): Promise<void> {
@@ -131,7 +180,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const isGone = (row: Conversation) => {
       const { company } = parseRef(row.conversation_id)
       // The inbox also tells of guest conversations in companies that aren't mine.
-      return slugs.includes(company) ? answered.has(company) : !row.guest
+      return slugs.includes(company) ? answered.has(company) : !row.guest && notMine.has(company)
     }
     const fresh = withSecureRows(core.keys(), rows.flat().map(row => drafts.keepIn(row, askedAt)))
     const conversations = joinLists(before, get().conversations, fresh, isGone)
@@ -210,6 +259,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
           isIncomplete = false
           void refreshConversations()
         }
+        meetCompanies()
       } catch (error) {
         if (isSameAccount() && isNetworkFailure(error)) set({ offline: true })
       }
@@ -227,6 +277,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
 
   const actions: ListActions = {
     refreshCompanies,
+    renewCompanies,
     refreshConversations,
     refreshConversationRow,
     refreshInbox,
@@ -273,6 +324,10 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     reset(): void {
       directoryAskedAt = -Infinity
       isIncomplete = false
+      notMine = new Set()
+      companiesAskedAt = -Infinity
+      clock.clearTimeout(nextTry)
+      nextTry = null
       missing.reset()
     },
   }

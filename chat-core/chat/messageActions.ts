@@ -142,10 +142,10 @@ export function createMessageActions(
 
   /** Catches up when the person comes back to the app. */
   async function resumeChat(): Promise<void> {
-    const { status, startRealtime, refreshConversations, refreshInbox, refreshThread, flushOutbox } = get()
+    const { status, startRealtime, renewCompanies, refreshConversations, refreshInbox, refreshThread, flushOutbox } = get()
     if (status !== 'ready') return
     startRealtime()
-    await Promise.all([refreshConversations(), refreshInbox(), refreshThread(), flushOutbox()])
+    await Promise.all([renewCompanies(), refreshConversations(), refreshInbox(), refreshThread(), flushOutbox()])
   }
 
   /** Puts a message's attachments into the documents of the conversation's company. */

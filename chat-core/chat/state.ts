@@ -66,6 +66,8 @@ export type ChatFields = {
   me: string
   company: string
   companies: Company[]
+  /** The server has told them since the account was opened. Before that, none may only mean that nobody has answered. */
+  companiesKnown: boolean
   /** The event stream is open. */
   connected: boolean
   /** The rows of all companies, newest message first. */
@@ -106,6 +108,8 @@ export type AccountActions = {
 
 export type ListActions = {
   refreshCompanies(): Promise<void>
+  /** For whoever may have been let into a company, or put out of one, since the last time. Fetches its conversations, too. */
+  renewCompanies(): Promise<void>
   refreshConversations(): Promise<void>
   refreshConversationRow(ref: ConversationRef): Promise<void>
   refreshInbox(): Promise<void>

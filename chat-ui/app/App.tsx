@@ -116,7 +116,8 @@ function Frame({ brand }: { brand?: ReactNode }) {
   useListShortcuts()
   useRestOfCode()
   useReload(() => {
-    const { refreshConversations, refreshThread } = chat.getState()
+    const { renewCompanies, refreshConversations, refreshThread } = chat.getState()
+    void renewCompanies()
     return showsChats && Promise.all([refreshConversations(), refreshThread()])
   })
   useDesktopCommand(name => {

@@ -9,7 +9,7 @@ import { useAppActive } from '../shell/activity.ts'
 import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
-import { useAssistant, useStores } from '../stores.tsx'
+import { useAssistant, useChat, useStores } from '../stores.tsx'
 import styles from './assistant.module.css'
 import { Introduction, introduction } from './Introduction.tsx'
 
@@ -71,7 +71,9 @@ function NoConversations() {
   const isLoading = useAssistant(state => state.loading)
   const isKnown = useAssistant(state => state.listed)
   const error = useAssistant(state => state.error)
-  if (!isKnown) {
+  // They belong to companies, so there is none to wait for.
+  const hasNoCompany = useChat(state => state.companiesKnown && state.companies.length === 0)
+  if (!isKnown && !hasNoCompany) {
     return error
       ? <ErrorLine text={error} busy={isLoading} onRetry={() => void assistant.getState().refresh()} />
       : <Middle><Spinner label="Henter samtalene" /></Middle>
