@@ -3,6 +3,7 @@ import { errorText } from '../api/errorText.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
+import { createQuestion } from '../profile/asking.ts'
 import type { Profile } from '../profile/profile.ts'
 import { NOTIFICATIONS_KEY, notificationPrefsOf, type NotificationPrefs } from './preferences.ts'
 
@@ -11,11 +12,14 @@ type Change = (stored: NotificationPrefs) => NotificationPrefs
 export type NotificationSettingsState = {
   /** What the server has, with the changes that are on their way there. */
   prefs: NotificationPrefs
-  /** The server's record is known. Until then nothing can be chosen. */
+  /** The server's record is known. Until then nothing can be chosen, also while it is read anew. */
   loaded: boolean
   loading: boolean
   error: string | null
-  /** Runs by itself whenever another account opens; the settings screen calls it again after a failure. */
+  /**
+   * Runs by itself when another account opens. Whoever shows the choices calls it first: on another device they may have
+   * become others, and who presses a switch means what it shows. After a failure it goes on until there is an answer.
+   */
   load(): Promise<void>
   /** Changes the stored record, and shows it at once. Answers whether it was saved; a failure stands in `error`. */
   save(change: Change): Promise<boolean>
@@ -26,7 +30,7 @@ export function createNotificationSettingsStore(
   chat: ChatStore,
   { profile }: { profile: Profile },
 ): NotificationSettingsStore {
-  let latestLoad = 0
+  const question = createQuestion()
 
   const store = createStore<NotificationSettingsState>()((set, get) => {
     const changes = createOptimisticChanges<NotificationPrefs>(chat.getState, {
@@ -41,17 +45,20 @@ export function createNotificationSettingsStore(
       error: null,
 
       async load() {
-        const ticket = ++latestLoad
         const { client, session } = chat.getState()
-        set({ prefs: {}, loaded: false, loading: session !== null, error: null })
-        if (!session) return
-        try {
-          const settings = await profile.readSettings(client)
-          if (ticket !== latestLoad) return
-          set({ prefs: changes.keepIn(NOTIFICATIONS_KEY, notificationPrefsOf(settings)), loaded: true, loading: false })
-        } catch (error) {
-          if (ticket === latestLoad) set({ loading: false, error: errorText(error, 'Kunne ikke hente varselinnstillinger') })
-        }
+        set({ loaded: false, loading: session !== null, error: null })
+        if (!session) return question.drop()
+        await question.ask(async isWanted => {
+          try {
+            const settings = await profile.readSettings(client)
+            if (!isWanted()) return
+            const prefs = changes.keepIn(NOTIFICATIONS_KEY, notificationPrefsOf(settings))
+            set({ prefs, loaded: true, loading: false, error: null })
+          } catch (error) {
+            if (isWanted()) set({ loading: false, error: errorText(error, 'Kunne ikke hente varselinnstillinger') })
+            throw error
+          }
+        })
       },
 
       async save(change) {
@@ -76,6 +83,9 @@ export function createNotificationSettingsStore(
       },
     }
   })
-  onAccountChange(chat, () => void store.getState().load())
+  onAccountChange(chat, () => {
+    store.setState({ prefs: {} })
+    void store.getState().load()
+  })
   return store
 }

@@ -3,7 +3,8 @@ import type { Conversation, ConversationRef } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { isRecord } from '../values.ts'
+import { isRecord, keepSame } from '../values.ts'
+import { createQuestion } from './asking.ts'
 import type { Profile, ProfileSettings } from './profile.ts'
 
 /** What a person has marked on their conversations, apart from what the server counts. All their clients show it. */
@@ -13,7 +14,7 @@ export type ChatFlagsState = {
   flags: ChatFlags
   loaded: boolean
   error: string | null
-  /** Runs by itself whenever another account opens. */
+  /** Runs by itself when another account opens. Other devices mark conversations, too: it is called again now and then. */
   load(): Promise<void>
   /** Shows at once. A failure takes it back and stands in `error`. */
   setUnread(ref: ConversationRef, on: boolean): Promise<void>
@@ -23,6 +24,7 @@ export type ChatFlagsStore = StoreApi<ChatFlagsState>
 const KEY = 'chatFlags'
 
 export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Profile }): ChatFlagsStore {
+  const question = createQuestion()
   const store = createStore<ChatFlagsState>()((set, get) => {
     const changes = createOptimisticChanges<ChatFlags>(chat.getState, {
       read: () => get().flags,
@@ -34,16 +36,16 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
 
       async load() {
         const { client, session } = chat.getState()
-        set(nothing)
-        if (!session) return
-        const isCurrent = sameAccount(chat.getState)
-        try {
-          const settings = await profile.readSettings(client)
-          if (isCurrent()) set({ flags: changes.keepIn(KEY, flagsOf(settings)), loaded: true })
-        } catch {
-          // Only marks are missing, and every change works on what the server has.
-          if (isCurrent()) set({ loaded: true })
-        }
+        if (!session) return question.drop()
+        await question.ask(async isWanted => {
+          try {
+            const settings = await profile.readSettings(client)
+            if (isWanted()) set({ flags: keepSame(get().flags, changes.keepIn(KEY, flagsOf(settings))), error: null })
+          } finally {
+            // Only marks are missing, and every change works on what the server has.
+            if (isWanted()) set({ loaded: true })
+          }
+        })
       },
 
       async setUnread(ref, on) {
@@ -68,7 +70,10 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
     }
   })
 
-  onAccountChange(chat, () => void store.getState().load())
+  onAccountChange(chat, () => {
+    store.setState(nothing)
+    void store.getState().load()
+  })
   chat.subscribe(({ activeId }, before) => {
     if (activeId && activeId !== before.activeId) void store.getState().setUnread(activeId, false)
   })

@@ -1,13 +1,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { whenToAskAgain, type ApiClient } from '../api/client.ts'
+import type { ApiClient } from '../api/client.ts'
 import { normalizeSuggestMode, type SuggestMode } from '../assistant/nuvraSettings.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { createOptimisticChanges } from '../chat/optimisticChanges.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sleep, systemClock, type Clock } from '../clock.ts'
-import { askAgain } from '../flights.ts'
 import { WRITING_KEY, type ChatCache } from '../storage/chatCache.ts'
 import { keepSame, recordOf } from '../values.ts'
+import { createQuestion } from './asking.ts'
 import type { Profile, ProfileSettings } from './profile.ts'
 
 /** How the person writes, on all their devices. */
@@ -56,7 +56,7 @@ export function createChatPreferencesStore(
   { cache, clock = systemClock, profile }: World,
 ): ChatPreferencesStore {
   const database = () => cache.chatCacheFor(chat.getState().session)
-  let stopLoading = () => {}
+  const question = createQuestion(clock)
 
   const store = createStore<ChatPreferencesState>()((set, get) => {
     function createRecord<Field extends keyof typeof KEYS>(
@@ -121,22 +121,10 @@ export function createChatPreferencesStore(
       ...nothing,
 
       async load() {
-        stopLoading()
         const { client, session } = chat.getState()
-        if (!session) return
+        if (!session) return question.drop()
         if (!get().loaded) void showLast()
-        await new Promise<void>(answered => {
-          stopLoading = askAgain(async () => {
-            try {
-              await read(client)
-              return 'never'
-            } catch (error) {
-              return whenToAskAgain(error)
-            } finally {
-              answered()
-            }
-          }, clock)
-        })
+        await question.ask(async () => void (await read(client)))
       },
 
       async nuvraNow(client) {

@@ -109,6 +109,22 @@ test('how somebody writes holds from the first moment, and what they choose befo
   expect(await cache.chatCacheBytes(chat.getState().session)).toBe(0)
 })
 
+test('what another device has chosen is read anew, and until then nothing can be chosen over it', async () => {
+  const chat = await office.signIn(INGRID)
+  const ref = directWith(chat, JONAS)
+  const { flags, notifications } = settingsOf(chat)
+  await Promise.all([flags.getState().load(), notifications.getState().load()])
+  const phone = settingsOf(await office.signIn(INGRID))
+  await phone.notifications.getState().save(prefs => ({ ...prefs, enabled: false }))
+  await phone.flags.getState().setUnread(ref, true)
+
+  const reading = notifications.getState().load()
+  expect(notifications.getState()).toMatchObject({ loaded: false, prefs: { types: {} } })
+  await Promise.all([reading, flags.getState().load()])
+  expect(notifications.getState()).toMatchObject({ loaded: true, prefs: { enabled: false } })
+  expect(flags.getState()).toMatchObject({ flags: { unread: [ref] }, error: null })
+})
+
 test('nothing of one account holds in another', async () => {
   const chat = await office.signIn(INGRID)
   const ref = directWith(chat, JONAS)

@@ -11,9 +11,10 @@ import { useChat, useStores } from '../stores.tsx'
 
 /** Fetches what may have been missed whenever somebody comes back to the window. */
 export function useWakeUp(): void {
-  const { manifests, messageActions } = useStores()
+  const { chatFlags, manifests, messageActions } = useStores()
   useComeBack(() => {
     void messageActions.resumeChat()
+    void chatFlags.getState().load()
     void manifests.getState().load()
   })
 }

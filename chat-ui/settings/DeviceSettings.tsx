@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import type { Appearance, ShellSettings } from '../../common/records.ts'
 import { useHost } from '../host.tsx'
 import { PillButton } from '../kit/index.ts'
@@ -6,7 +5,7 @@ import styles from './DeviceSettings.module.css'
 import {
   RowError, SettingsCard, SettingsChoiceRow, SettingsFootnote, SettingsLabel, SettingsToggleRow, useRowAction,
 } from './rows.tsx'
-import { useShellSettings } from './useShellSettings.ts'
+import { useDesktopValue, useShellSettings } from './useShellSettings.ts'
 import { nextZoomLevel, zoomPercent } from './zoom.ts'
 
 const appearanceModes = [
@@ -17,18 +16,16 @@ const appearanceModes = [
 
 export function AppearanceSettings() {
   const { appearance } = useHost()
-  const [mode, setMode] = useState<Appearance>('system')
-  useEffect(() => {
-    appearance?.().then(setMode, (error: unknown) => console.warn('No appearance from the desktop', error))
-  }, [appearance])
-  async function choose(choice: Appearance) {
-    setMode(choice)
-    if (appearance) setMode(await appearance(choice))
-  }
+  const { value: mode, change } = useDesktopValue(appearance && (() => appearance()))
   return (
     <>
       <SettingsCard>
-        <SettingsChoiceRow label="Utseende" value={mode} choices={appearanceModes} onChange={choose} />
+        <SettingsChoiceRow
+          label="Utseende"
+          value={mode ?? 'system'}
+          choices={appearanceModes}
+          onChange={choice => appearance && change(choice, () => appearance(choice))}
+        />
       </SettingsCard>
       <WindowSettings />
       <SettingsFootnote>

@@ -106,10 +106,8 @@ export function NotificationSettingsPanel({ conversation }: { conversation?: Con
 function usePrefs(level: Level) {
   const { chat, notificationSettings } = useStores()
   const { prefs, loaded, loading, error } = useStore(notificationSettings)
-  useEffect(() => {
-    const { loaded, loading, load } = notificationSettings.getState()
-    if (!loaded && !loading) void load()
-  }, [notificationSettings])
+  const [isFresh, setFresh] = useState(false)
+  useEffect(() => void notificationSettings.getState().load().then(() => setFresh(true)), [notificationSettings])
 
   async function save(change: (stored: NotificationPrefs) => NotificationPrefs): Promise<void> {
     const saved = await notificationSettings.getState().save(change)
@@ -117,7 +115,8 @@ function usePrefs(level: Level) {
     // From now on the pause stands in the choices.
     if (level.kind === 'conversation' && level.muted) await chat.getState().setFlags(level.ref, { muted: false })
   }
-  return { prefs, ready: loaded, loading, error, save }
+  const isKnown = Object.keys(prefs).length > 0
+  return { prefs, ready: loaded && isFresh, loading: loading && !isKnown, error, save }
 }
 
 type StoredDelivery = NotificationPrefs['delivery']
@@ -207,6 +206,8 @@ function Pause({ now, muteUntil, disabled, onChange }: {
       value={currentMuteChoice(muteUntil, now)}
       choices={muteChoices}
       disabled={disabled}
+      // Half an hour later, an hour ends half an hour later.
+      canRenew={choice => choice > 0}
       onChange={choice => onChange(muteUntilFor(choice, Date.now()))}
     />
   )

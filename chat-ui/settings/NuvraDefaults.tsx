@@ -22,6 +22,7 @@ export function NuvraDefaultsSettings() {
           label="Nuvra kan lese"
           hint="Gjelder samtaler du oppretter fra nå av. Aldri i en sikker samtale."
           value={nuvra.canReadDefault}
+          disabled={!loaded}
           onChange={on => setNuvra({ canReadDefault: on })}
         />
         <SettingsChoiceRow
@@ -29,6 +30,7 @@ export function NuvraDefaultsSettings() {
           hint="Når Nuvra leser, foreslår hun svar over feltet"
           value={nuvra.suggestions}
           choices={suggestModes}
+          disabled={!loaded}
           onChange={suggestions => setNuvra({ suggestions })}
         />
       </SettingsCard>

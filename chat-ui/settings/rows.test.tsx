@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { createChatStore } from '../../chat-core/chat/chatStore.ts'
 import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { StoresProvider, type Stores } from '../stores.tsx'
-import { SettingsToggleRow } from './rows.tsx'
+import { SettingsChoiceRow, SettingsToggleRow } from './rows.tsx'
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
@@ -46,4 +46,29 @@ test('a switch that could not be saved shows what holds and why, until the next 
   await show(createRoot(page))
   await act(async () => page.querySelector('input')!.click())
   expect(notices.getState().notices).toEqual([])
+})
+
+test('what holds can be chosen anew where that makes a difference', async () => {
+  const chosen: number[] = []
+  const page = document.createElement('div')
+  const notices = createNoticeStore()
+  const stores = { chat: createChatStore({ notices }), notices } as Partial<Stores> as Stores
+  const choices = [{ value: 0, label: 'Av' }, { value: 1, label: '1 time' }]
+  const root = createRoot(page)
+  for (const value of [0, 1]) {
+    await act(async () => root.render(
+      <StoresProvider stores={stores}>
+        <SettingsChoiceRow
+          key={value}
+          label="Pause"
+          {...{ choices, value }}
+          canRenew={choice => choice > 0}
+          onChange={choice => chosen.push(choice)}
+        />
+      </StoresProvider>,
+    ))
+    await act(async () => page.querySelectorAll('input')[value]!.click())
+  }
+  await act(async () => page.querySelectorAll('input')[0]!.click())
+  expect(chosen).toEqual([1, 0])
 })

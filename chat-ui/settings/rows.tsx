@@ -135,13 +135,15 @@ export type SettingsChoiceRowProps<Value> = LabelProps & {
   shortNames?: boolean
   live?: boolean
   disabled?: boolean
+  /** Whether a choice can be made anew while it holds. */
+  canRenew?: (value: Value) => boolean
   /** Like the one of `SettingsToggleRow`. */
   onChange: (value: Value) => unknown
 }
 
 /** One of a few, side by side. */
 export function SettingsChoiceRow<Value extends string | number>({
-  label, hint, tag, value, choices, shortNames, live, disabled, onChange,
+  label, hint, tag, value, choices, shortNames, live, disabled, canRenew, onChange,
 }: SettingsChoiceRowProps<Value>) {
   const { error, run } = useRowAction(label)
   return (
@@ -162,6 +164,8 @@ export function SettingsChoiceRow<Value extends string | number>({
               aria-label={shortNames ? choice.label : `${label}: ${choice.label}`}
               checked={choice.value === value}
               onChange={() => void run(() => onChange(choice.value))}
+              // The engine tells of no change then.
+              onClick={() => void (choice.value === value && canRenew?.(value) && run(() => onChange(value)))}
             />
             {choice.label}
           </label>

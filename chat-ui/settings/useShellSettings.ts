@@ -1,30 +1,52 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { ShellSettings } from '../../common/records.ts'
+import { createLoads } from '../../chat-core/chat/accountChange.ts'
+import { sameValue } from '../../chat-core/values.ts'
 import { useHost } from '../host.tsx'
+import { useInterval } from '../shell/activity.ts'
+
+const LOOK_MS = 400
 
 /**
- * The settings of the window and the machine, read anew whenever somebody looks, since menus change them too.
- * `change` shows at once and answers what then holds. It rejects when the desktop refuses.
+ * What the desktop has, for as long as somebody looks: menus and keys change it too, and tell the page nothing. Null until
+ * it has answered. `change` shows something at once, and then what `send` answers.
  */
-export function useShellSettings() {
-  const { shellSettings } = useHost()
-  const [settings, setSettings] = useState<ShellSettings | null>(null)
-  useEffect(() => {
-    // Without them the rows stay away.
-    shellSettings?.().then(setSettings, (error: unknown) => console.warn('No settings from the desktop', error))
-  }, [shellSettings])
+export function useDesktopValue<Value>(ask: (() => Promise<Value>) | undefined) {
+  const [value, setValue] = useState<Value | null>(null)
+  const [looks] = useState(() => createLoads(() => () => true))
+  const take = (now: Value | undefined) =>
+    now !== undefined && setValue(before => (sameValue(before, now) ? before : now))
+  const look = (failed: (error: unknown) => void) => void (ask && looks.newest(ask).then(take, failed))
+  const lookFirst = useEffectEvent(() => look(error => console.warn('The desktop doesn\'t tell its settings', error)))
+  useEffect(() => lookFirst(), [])
+  // The first one has told of a desktop that doesn't answer.
+  const lookAgain = () => look(() => {})
+  useInterval(ask !== undefined, LOOK_MS, lookAgain)
 
-  async function change(changes: Partial<ShellSettings>): Promise<ShellSettings> {
-    if (!shellSettings) throw new Error('Skallet svarer ikke.')
-    setSettings(now => now && { ...now, ...changes })
+  async function change(shown: Value | null, send: () => Promise<Value>): Promise<Value> {
+    setValue(shown)
+    looks.outdate()
     try {
-      const answer = await shellSettings(changes)
-      setSettings(answer)
+      const answer = await send()
+      setValue(answer)
       return answer
-    } catch (error) {
-      shellSettings().then(setSettings, () => console.warn('The desktop no longer tells its settings'))
-      throw error
+    } finally {
+      looks.outdate()
+      lookAgain()
     }
   }
-  return { settings, change }
+  return { value, change }
+}
+
+/** The settings of the window and the machine. `change` answers what then holds, and rejects when the desktop refuses. */
+export function useShellSettings() {
+  const { shellSettings } = useHost()
+  const { value: settings, change } = useDesktopValue(shellSettings && (() => shellSettings()))
+  return {
+    settings,
+    async change(changes: Partial<ShellSettings>): Promise<ShellSettings> {
+      if (!shellSettings) throw new Error('Skallet svarer ikke.')
+      return change(settings && { ...settings, ...changes }, () => shellSettings(changes))
+    },
+  }
 }
