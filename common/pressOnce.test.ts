@@ -102,6 +102,33 @@ test('what pays takes no press that drifted there from the row which opened it',
   expect(heard).toEqual(['Kafé Måken', 'Godkjenn i banken'])
 })
 
+test('what has opened under the pointer as a whole takes no press that drifted there, and a link in a mail works after the window woke', () => {
+  const heard: string[] = []
+  const press = (selector: string, clientX: number, timeStamp: number, detail = 1) => {
+    const control = document.querySelector(selector)!
+    const event = new MouseEvent('mousedown', { detail, clientX, bubbles: true, cancelable: true, composed: true })
+    if (control.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))) heard.push(selector)
+  }
+  time += 10_000
+  show('<button id="row">Kafé Måken</button>')
+  press('#row', 100, time)
+  show('<article data-opens-there><button id="delete">Slett</button><a id="link">Bekreft</a><iframe srcdoc="a"></iframe></article>')
+  press('#delete', 105, time + 300)
+  press('iframe', 105, time + 400)
+  press('iframe', 100, time + 450, 2)
+  expect(heard).toEqual(['#row'])
+  press('#link', 105, time + 1000)
+  press('#delete', 110, time + 1200)
+  // Its first click woke the window.
+  press('iframe', 300, time + 9000, 2)
+  expect(heard).toEqual(['#row', '#link', '#delete', 'iframe'])
+  // What its link opens hears of the same double click.
+  press('iframe', 110, time + 19_000)
+  show('<button id="pay">Betal</button>')
+  press('#pay', 110, time + 19_200, 2)
+  expect(heard.at(-1)).toBe('iframe')
+})
+
 test('a held Enter presses once, and goes on only in the text where it makes lines', () => {
   show('<button>Lag lenke</button><textarea></textarea><textarea></textarea>')
   const [button, text, other] = [...document.body.children] as [Element, Element, Element]

@@ -63,3 +63,29 @@ test('somebody reads, puts away, answers and finds a half-written mail again', a
   await page.getByText('Sendt', { exact: true }).last().waitFor()
   await page.getByRole('region', { name: 'Melding fra Du' }).getByText('Takk for sist').waitFor()
 })
+
+test('a double click on a mail presses nothing in it, and one click on its link opens it', async ({ openApp }) => {
+  const { page } = await openApp()
+  await signIn(page, people().find(person => person.name.startsWith('Ingrid'))!)
+  await page.getByRole('tab', { name: /^Arbeid/ }).click()
+  await page.setViewportSize({ width: 600, height: 800 })
+  const mail = {
+    email_id: '1', direction: 'inbound', from_email: 'ordre@firma.example', read_at: '2027-01-01T00:00:00Z',
+    body_html: '<a href="https://firma.example/ja" style="display: block; height: 2000px">Bekreft bestillingen</a>',
+  }
+  await page.route(/\/threads\/[^/]+\/messages/, route => route.fulfill({ json: { messages: [mail] } }))
+  const opened: string[] = []
+  await page.exposeFunction('tell', (url: string) => void opened.push(url))
+  await page.evaluate(() => Object.assign(window, { open: (window as unknown as { tell: (url: string) => void }).tell }))
+
+  const link = page.frameLocator('iframe').getByText('Bekreft bestillingen')
+  const { x, y, height } = (await row(page, 'Ukens nytt').boundingBox())!
+  await page.mouse.click(x + 200, y + height / 2)
+  await link.waitFor()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.waitForTimeout(600)
+  expect(opened).toEqual([])
+  await link.click()
+  await expect.poll(() => opened).toEqual(['https://firma.example/ja'])
+})

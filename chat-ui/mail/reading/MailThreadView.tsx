@@ -57,7 +57,7 @@ function OpenThread({ onBack }: { onBack?: () => void }) {
     run()
   }
   return (
-    <article className={styles.thread} aria-label={title || 'Samtale'}>
+    <article className={styles.thread} aria-label={title || 'Samtale'} data-opens-there>
       <div className={styles.bar}>
         {onBack && <IconButton icon="back" label="Tilbake" size={40} onPress={onBack} />}
         <IconButton icon={leave.icon} label={leave.label} size={40} onPress={() => act(leave.action)} />
