@@ -64,7 +64,7 @@ test('somebody reads, puts away, answers and finds a half-written mail again', a
   await page.getByRole('region', { name: 'Melding fra Du' }).getByText('Takk for sist').waitFor()
 })
 
-test('a double click on a mail presses nothing in it, and one click on its link opens it', async ({ openApp }) => {
+test('a double click on a mail presses nothing in it, and its link can be opened and copied', async ({ openApp }) => {
   const { page } = await openApp()
   await signIn(page, people().find(person => person.name.startsWith('Ingrid'))!)
   await page.getByRole('tab', { name: /^Arbeid/ }).click()
@@ -88,4 +88,10 @@ test('a double click on a mail presses nothing in it, and one click on its link 
   expect(opened).toEqual([])
   await link.click()
   await expect.poll(() => opened).toEqual(['https://firma.example/ja'])
+  await link.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Kopier lenke' }).click()
+  await page.getByRole('button', { name: 'Tilbake' }).click()
+  const search = page.getByPlaceholder(/^Søk/).first()
+  await search.press('Control+v')
+  await expect.poll(() => search.inputValue()).toBe('https://firma.example/ja')
 })

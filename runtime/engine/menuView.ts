@@ -125,6 +125,7 @@ export function createMenuView() {
   function describe(event: MouseEvent) {
     const [target] = event.composedPath()
     if (!(target instanceof Element)) return null
+    if (target instanceof HTMLIFrameElement) return describeFramed(target, event)
     const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : null
     const isText = field !== null && field.selectionStart !== null && !field.readOnly && !field.disabled
     const isEditable = isText || (target instanceof HTMLElement && target.isContentEditable)
@@ -138,6 +139,17 @@ export function createMenuView() {
       isEditable,
       editFlags: { canCut: isEditable && marked !== '' && !isSecret, canCopy: marked !== '' && !isSecret, canPaste: isEditable },
     }
+  }
+
+  /** A mail in its frame, where nobody writes. */
+  function describeFramed(frame: HTMLIFrameElement, { clientX, clientY }: MouseEvent) {
+    const page = frame.contentDocument
+    if (!page) return null
+    const { left, top } = frame.getBoundingClientRect()
+    const link = page.elementFromPoint(clientX - left, clientY - top)?.closest<HTMLAnchorElement>('a[href], area[href]')
+    const marked = page.getSelection()?.toString() ?? ''
+    const editFlags = { canCut: false, canCopy: marked !== '', canPaste: false }
+    return { linkURL: link?.href ?? '', selectionText: marked, isEditable: false, editFlags }
   }
 
   return {
