@@ -27,12 +27,20 @@ export const parseAddressList = (text: string): string[] => readTyped(text).addr
  * there was no address at all.
  */
 export function readTyped(text: string): { addresses: string[]; rest: string } {
-  const pieces = text.split(/[,;\s]+/).filter(Boolean)
-  const isRead = (piece: string) => isMailAddress(parseMailAddress(piece).address)
-  const addresses = uniqueAddresses(pieces.filter(isRead))
+  const pieces = withoutLinkParts(text).split(/[,;\s]+/).filter(Boolean)
+  const isRead = (piece: string) => isMailAddress(withoutWrapping(piece))
+  const addresses = uniqueAddresses(pieces.filter(isRead).map(withoutWrapping))
   if (addresses.length === 0) return { addresses, rest: text.trim() && text }
   return { addresses, rest: pieces.filter(piece => piece.includes('@') && !isRead(piece)).join(' ') }
 }
+
+/** Copied links bring "mailto:" and the subject of a mail, and copied texts signs that nobody sees. */
+const withoutLinkParts = (text: string) =>
+  text.replace(/\p{Cf}/gu, '').replace(/\bmailto:([^\s?]*)(?:\?\S*)?/gi, '$1')
+
+/** What stands around an address in a text: brackets, quotes, and the end of its sentence. No host ends in such a sign. */
+const withoutWrapping = (piece: string) =>
+  piece.replace(/^(?:[(\[{<"«“„‘]|'(?=.*'))+/, '').replace(/[^\p{L}\p{N}]+$/u, '')
 
 /** Somebody would never get the mail. */
 export const hasUnfinishedAddress = (typed: string): boolean => readTyped(typed).rest.includes('@')

@@ -26,6 +26,15 @@ describe('addresses', () => {
     expect(nameWithAddress('"Per"', 'per@x.no')).toBe('Per <per@x.no>')
   })
 
+  test.each([
+    'mailto:kari@x.no', 'MAILTO:kari@x.no?subject=Hei&cc=per@x.no;ola@x.no', '(kari@x.no)', "'kari@x.no'", '«kari@x.no».', 'kari@x.no.',
+    'Kari <mailto:kari@x.no>', '\u202akari@x.no\u202c', 'kari\u200b@x.no', '"Kari" <kari@x.no>.',
+  ])('%j is typed for kari@x.no', text => expect(readTyped(text)).toEqual({ addresses: ['kari@x.no'], rest: '' }))
+
+  test('an address keeps the signs that may be its own', () => {
+    expect(parseAddressList("o'hara@x.no _per+salg@x.no")).toEqual(["o'hara@x.no", '_per+salg@x.no'])
+  })
+
   const own = ['Meg@x.no', 'post@x.no']
   const message = (more: Partial<MailMessage>): MailMessage =>
     ({ email_id: '1', direction: 'inbound', from_email: 'kari@x.no', to_addresses: ['Meg <meg@x.no>'], ...more })
