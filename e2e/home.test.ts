@@ -48,7 +48,9 @@ test('a firm comes by its number, and links find whoever signs in later', async 
   await page.getByText('Ni siffer — mellomrom er greit.').waitFor()
   await field.fill('100 100 109')
   await page.getByText('Fant ingen virksomhet med dette organisasjonsnummeret i Brønnøysundregistrene.').waitFor()
-  await field.fill('100 100 104')
+  await field.fill('')
+  // As it is copied from a web page.
+  await page.keyboard.insertText('  100\u00a0100\u00a0104 ')
   await press(page, 'Opprett Lyngmo Regnskap')
   await page.getByRole('button', { name: 'Generelt — samtaledetaljer' }).waitFor()
   await write(page, 'Første dag!')

@@ -207,11 +207,11 @@ function SmsForm(props: {
             placeholder="Engangskode"
             inputMode="numeric"
             autoComplete="one-time-code"
-            maxLength={6}
             autoFocus
             disabled={busy}
             value={props.code}
-            onChange={props.onCode}
+            // A message may show it as "904 630".
+            onChange={text => props.onCode(text.replace(/\s+/g, '').slice(0, 6))}
           />
         </>
       )}

@@ -68,11 +68,10 @@ export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
           autoCapitalize="off"
           autoCorrect="off"
           spellCheck={false}
-          maxLength={11}
           readOnly={creating}
           autoFocus
           value={text}
-          onChange={setText}
+          onChange={typed => setText(typed.length > LONGEST_NUMBER ? orgNumberDigits(typed).slice(0, LONGEST_NUMBER) : typed)}
         />
         <div role="status" className={styles.found}>
           {looking && <Text as="p" size="secondary" tone="muted">Slår opp {formatOrgNumber(number)}…</Text>}
@@ -92,6 +91,9 @@ export function CreateCompanyDialog({ onClose }: { onClose: () => void }) {
     </Sheet>
   )
 }
+
+/** Nine digits in groups of three. */
+const LONGEST_NUMBER = 11
 
 /** What came of a number: the firm, or why there is none. */
 type Answer = { number: string; firm?: OrganisationLookup; error?: string }
