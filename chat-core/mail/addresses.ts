@@ -40,7 +40,7 @@ const withoutLinkParts = (text: string) =>
 
 /** What stands around an address in a text: brackets, quotes, and the end of its sentence. No host ends in such a sign. */
 const withoutWrapping = (piece: string) =>
-  piece.replace(/^(?:[(\[{<"«“„‘]|'(?=.*'))+/, '').replace(/[^\p{L}\p{N}]+$/u, '')
+  piece.replace(/^(?:[([{<"«“„‘]|'(?=.*'))+/, '').replace(/[^\p{L}\p{N}]+$/u, '')
 
 /** Somebody would never get the mail. */
 export const hasUnfinishedAddress = (typed: string): boolean => readTyped(typed).rest.includes('@')
