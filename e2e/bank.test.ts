@@ -27,4 +27,8 @@ test('a payment goes from its card in a chat to the bank and is signed there, al
   await page.getByText('Kontoeier').waitFor()
   await page.keyboard.press('Escape')
   expect(await page.getByRole('tab', { name: 'Kontoer' }).getAttribute('aria-selected')).toBe('true')
+
+  // The payment's card doesn't go on showing what was true before.
+  await page.getByRole('tab').first().click()
+  await page.getByRole('region', { name: 'Betaling' }).getByText(/^(Under gjennomføring|Gjennomført)/).waitFor()
 })

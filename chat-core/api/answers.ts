@@ -13,6 +13,10 @@ export function listIn<Item>(answer: unknown, name: string, isUsable: (item: unk
   return list.filter(isUsable)
 }
 
+/** Some servers count, others name. Ids go back as they came; compared, and used as keys, they are texts (`String(id)`). */
+export type Id = string | number
+export const isId = (value: unknown): value is Id => (typeof value === 'string' && value !== '') || typeof value === 'number'
+
 export const isConversation = (value: unknown): value is Wire<Conversation> =>
   isRecord(value) && typeof value.conversation_id === 'string' && value.conversation_id !== ''
 

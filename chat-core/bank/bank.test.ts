@@ -180,6 +180,46 @@ test('one approval at a time, and its result finds the person', async () => {
   expect(isTold()).toBe(false)
 })
 
+test('a payment that came back by itself says so until somebody opens one', async () => {
+  const { bank } = await openBank()
+  await bank().openPayment('kaffe', { company: 'solbakken' })
+  slowly('/approve')
+  const approving = bank().approve('kaffe')
+  bank().closePayment()
+  await approving
+  expect(bank()).toMatchObject({ paymentId: 'kaffe', cameBack: true })
+  await bank().openPayment('strom-april')
+  await bank().approve('strom-april')
+  expect(bank()).toMatchObject({ paymentId: 'strom-april', cameBack: false })
+})
+
+test('a payment whose id is a number is the one that a link names, and goes to the bank once', async () => {
+  const { bank, sent } = await openBank()
+  const answers: Readonly<Record<string, unknown>> = {
+    '/payments/123': { payment: { payment_id: 123, to_name: 'Dekkhuset', status: 'RCVD' } },
+    '/payments/approvals/7': { id: 7, status: 'Signert' },
+    '/approve': { id: 7, status: 'Venter på signering' },
+    '/summary': {
+      connection: { configured: true },
+      accounts: [{ ztl_account_id: 9 }],
+      payments: [{ payment_id: 123, status: 'RCVD' }],
+    },
+  }
+  for (const [path, body] of Object.entries(answers)) {
+    office.workspace.faults.add({ path, status: 200, body, ...(path === '/approve' && { delay: 80 }) })
+  }
+  await bank().refresh({ company: 'solbakken' })
+  expect([bank().summary?.accounts.length, bank().summary?.payments.length]).toEqual([1, 1])
+  await bank().openPayment('123')
+  const approving = bank().approve('123')
+  await bank().openPayment(bank().summary!.payments[0]!.payment_id)
+  expect(bank()).toMatchObject({ paymentId: '123', approving: { paymentId: '123' } })
+  await Promise.all([approving, bank().approve('123')])
+  expect(sent.map(({ body }) => body.payment_ids)).toEqual([[123]])
+  await bank().refreshApproval()
+  expect(bank().approval).toEqual({ id: 7, status: 'Signert' })
+})
+
 test('balances follow what the bank does, and stay when nobody answers', async () => {
   const { bank } = await openBank()
   await bank().refresh({ company: 'solbakken' })

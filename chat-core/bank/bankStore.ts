@@ -4,7 +4,7 @@ import {
   fetchBankStatus, fetchPayment, getAccountEntries, getBankSummary, getPaymentApproval, type BankEntry, type BankSummary,
   type Payment, type PaymentApproval,
 } from '../api/bank.ts'
-import { emptyAnswer } from '../api/answers.ts'
+import { emptyAnswer, type Id } from '../api/answers.ts'
 import { errorText } from '../api/errorText.ts'
 import { onAccountChange, onCompanyChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -39,18 +39,22 @@ type BankFields = {
   approval: PaymentApproval | null
   /** About the open payment. */
   notice: BankNotice | null
+  /** The payment opened by itself, with what the bank has answered. */
+  cameBack: boolean
 }
 
 export type BankState = BankFields & {
   /** The payment whose approval is on its way; there is one at a time, whatever is shown meanwhile. */
   approving: { company: string; paymentId: string; name: string } | null
+  /** When somebody last left Pay. What was read of a payment before that may be old. */
+  leftAt: number
   /** Quiet: nobody waits for it. */
   refresh(options?: { company?: string; quiet?: boolean }): Promise<void>
   setView(view: BankView): void
-  openAccount(accountId: string): Promise<void>
+  openAccount(accountId: Id): Promise<void>
   closeAccount(): void
   /** Quiet: what is shown of the payment stays until the answer is here. */
-  openPayment(paymentId: string, options?: { company?: string; quiet?: boolean }): Promise<void>
+  openPayment(paymentId: Id, options?: { company?: string; quiet?: boolean }): Promise<void>
   closePayment(): void
   /** Sends the open payment to the bank. */
   approve(paymentId: string): Promise<void>
@@ -63,7 +67,7 @@ export type BankStore = StoreApi<BankState>
 const nothing: BankFields = {
   company: '', supported: null, view: 'overview', summary: null, loading: false, error: null,
   accountId: null, entries: [], entriesLoading: false, entriesError: null,
-  paymentId: null, payment: null, paymentLoading: false, paymentError: null, approval: null, notice: null,
+  paymentId: null, payment: null, paymentLoading: false, paymentError: null, approval: null, notice: null, cameBack: false,
 }
 
 const ENTRIES_OF_ACCOUNT = 60
@@ -107,20 +111,23 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
     function tell(company: string, paymentId: string, payment: Payment | null, { notice, approval }: Outcome): void {
       const state = get()
       const isOpen = state.paymentId === paymentId && state.company === company
+      let { cameBack } = state
       if (!isOpen) {
         const isInTheWay = state.paymentId !== null || (state.company || chat.getState().company) !== company
         const opens = !isInTheWay && notice.tone !== 'error'
         const place = opens ? payPlace(company) : placeOf(company, paymentId)
         notices.getState().tell({ place, about: nameOf(payment), ...notice })
         if (!opens) return
+        cameBack = true
       }
       void get().openPayment(paymentId, { company, quiet: true })
-      set({ notice, ...(approval && { approval }) })
+      set({ cameBack, notice, ...(approval && { approval }) })
     }
 
     return {
       ...nothing,
       approving: null,
+      leftAt: 0,
 
       async refresh({ company = get().company, quiet = false } = {}) {
         if (!company) return set({ summary: null, error: 'Velg et selskap for å se banken.' })
@@ -145,7 +152,8 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
         if (view !== get().view) set({ view, notice: null })
       },
 
-      async openAccount(accountId) {
+      async openAccount(id) {
+        const accountId = String(id)
         const { company, accountId: shown } = get()
         if (!company || !accountId) return
         const isCurrent = begin('entries')
@@ -164,13 +172,14 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
         set({ accountId: null, entries: [], entriesLoading: false, entriesError: null })
       },
 
-      async openPayment(paymentId, { company = get().company, quiet = false } = {}) {
+      async openPayment(id, { company = get().company, quiet = false } = {}) {
+        const paymentId = String(id)
         if (!company || !paymentId) return
         show(company)
         const isCurrent = begin('payment')
         set({ paymentId, paymentLoading: true, paymentError: null })
         if (!quiet) {
-          set({ payment: null, approval: null, notice: null })
+          set({ payment: null, approval: null, notice: null, cameBack: false })
           void findOutSupport(company)
         }
         try {
@@ -178,7 +187,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
           if (!isCurrent()) return
           if (!payment) throw emptyAnswer('payment')
           set({ payment, paymentLoading: false })
-          const listed = get().summary?.payments.find(one => one.payment_id === paymentId)
+          const listed = get().summary?.payments.find(one => String(one.payment_id) === paymentId)
           // The bank went on with it, so the balances may have changed, too.
           if (listed && listed.status !== payment.status) void get().refresh({ quiet: true })
         } catch (error) {
@@ -192,6 +201,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
         turns.approval += 1
         set({
           paymentId: null, payment: null, paymentLoading: false, paymentError: null, approval: null, notice: null,
+          cameBack: false,
         })
       },
 
@@ -207,7 +217,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
           if (isSameAccount() && get().paymentId === paymentId && get().company === company) set({ notice })
         }
         const order = underWay.get(key)
-          ?? orders.send({ company, paymentId, seen: payment ?? {} }, showDoubt).finally(() => underWay.delete(key))
+          ?? orders.send({ company, paymentId: givenId(payment, paymentId), seen: payment ?? {} }, showDoubt).finally(() => underWay.delete(key))
         underWay.set(key, order)
         const outcome = await order
         if (!isSameAccount()) return
@@ -232,7 +242,7 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
 
       reset() {
         for (const kind of Object.keys(turns) as (keyof typeof turns)[]) turns[kind] += 1
-        set(nothing)
+        set({ ...nothing, leftAt: clock.now() })
       },
     }
   })
@@ -242,6 +252,9 @@ export function createBankStore(chat: ChatStore, { notices, clock = systemClock 
 }
 
 const placeOf = (company: string, paymentId: string) => `payment ${company}:${paymentId}`
+
+/** The id as the server gave it, which may be a number. */
+const givenId = (payment: Payment | null, id: string): Id => (String(payment?.payment_id) === id ? payment!.payment_id! : id)
 
 const nameOf = (payment: Payment | null) =>
   [payment?.to_name || 'Ukjent mottaker', formatMoney(payment?.amount, payment?.currency)].join(', ')

@@ -1,3 +1,4 @@
+import type { Id } from '../api/answers.ts'
 import { approvePayments, fetchPayment, type Payment, type PaymentApproval } from '../api/bank.ts'
 import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
@@ -10,7 +11,7 @@ import { paymentStatusClass, paymentStatusText } from './payments.ts'
 /** How far a payment is at the bank. */
 type Progress = Pick<Payment, 'status' | 'status_at'>
 /** `seen`: as the person saw it when they pressed the button. */
-type Order = { company: string; paymentId: string; seen: Progress }
+type Order = { company: string; paymentId: Id; seen: Progress }
 type Notice = { text: string; tone: 'info' | 'error' }
 export type Outcome = {
   notice: Notice

@@ -42,7 +42,7 @@ export function BankOverview() {
       <SectionLabel label="Siste bevegelser" />
       {entries.length === 0 && <EmptyText text="Ingen posteringer i speilet." />}
       {entries.map((entry, index) => (
-        <BankEntryRow key={entry.entry_key ?? index} entry={entry} account={accountOf.get(entry.ztl_account_id)} />
+        <BankEntryRow key={entry.entry_key ?? index} entry={entry} account={accountOf.get(String(entry.ztl_account_id))} />
       ))}
     </>
   )

@@ -5,7 +5,7 @@ import { formatShortDate } from '../../chat-core/text/dates.ts'
 import { formatMoney } from '../../chat-core/text/money.ts'
 import {
   BackHeader, EmptyText, ErrorLine, LabelValueRow, Over, PrimaryPillButton, Row, ScrollArea, SectionHeader, StatusPill,
-  Text, TextButton,
+  Text, TextButton, useShownAt,
 } from '../kit/index.ts'
 import { useOpenLink } from '../openLink.ts'
 import { useBank, useStores } from '../stores.tsx'
@@ -72,6 +72,8 @@ function Approve() {
   const { bank } = useStores()
   const paymentId = useBank(state => state.paymentId)
   const approving = useBank(state => state.approving)
+  const cameBack = useBank(state => state.cameBack)
+  const shownAt = useShownAt()
   const isOther = useBank(({ approving: one, company }) => one !== null && (one.paymentId !== paymentId || one.company !== company))
   return (
     <>
@@ -82,7 +84,8 @@ function Approve() {
       </Text>
       <PrimaryPillButton
         label="Godkjenn i banken"
-        data-costly
+        // Over the lists, where somebody may be about to press a row.
+        data-costly={cameBack ? shownAt : true}
         busy={approving !== null}
         onPress={() => void bank.getState().approve(paymentId ?? '')}
       />

@@ -26,7 +26,7 @@ export function BankEntryList({ scroller }: { scroller: RefObject<HTMLElement | 
       <Virtualizer scrollRef={scroller} data={entries} itemSize={entryRowHeight} bufferSize={400}>
         {(entry, index) => (
           <div key={entry.entry_key ?? index} role="listitem">
-            <BankEntryRow entry={entry} account={accountOf.get(entry.ztl_account_id)} />
+            <BankEntryRow entry={entry} account={accountOf.get(String(entry.ztl_account_id))} />
           </div>
         )}
       </Virtualizer>
@@ -54,7 +54,7 @@ export function BankPaymentList() {
 }
 
 /** The summary's accounts, by the key that entries name. */
-export function useAccounts(): ReadonlyMap<string | null | undefined, BankAccount> {
+export function useAccounts(): ReadonlyMap<string | null, BankAccount> {
   const accounts = useBank(state => state.summary?.accounts)
-  return useMemo(() => new Map(accounts?.map(account => [account.ztl_account_id, account])), [accounts])
+  return useMemo(() => new Map(accounts?.map(account => [String(account.ztl_account_id), account])), [accounts])
 }
