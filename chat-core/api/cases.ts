@@ -34,7 +34,7 @@ export type CompanyInboxAccount = { connection_id: string; connected_email: stri
 
 type ListOptions = { offset?: number; account?: string; query?: string; scope?: TicketScope }
 
-const PAGE = 30
+export const casePageSize = 30
 const HANDOFFS = 60
 
 export async function listCustomerServiceItems(
@@ -52,7 +52,7 @@ export async function listCustomerServiceItems(
     return { items: items.filter(hasId), hasMore: false, partial: cases.length >= HANDOFFS }
   }
 
-  const page = { limit: PAGE, offset, q: query }
+  const page = { limit: casePageSize, offset, q: query }
   if (channel === 'tickets') {
     const answer = scope === 'mine'
       ? await get('/api/cs/hubspot-tickets/mine', { ...page, status: 'open' })
@@ -68,7 +68,7 @@ export async function listCustomerServiceItems(
   const found = listIn(threads, 'threads', isRecord)
   return {
     items: found.map(thread => threadItem(thread, channel)).filter(hasId),
-    hasMore: found.length >= PAGE,
+    hasMore: found.length >= casePageSize,
     partial: threads.assignee_truncated === true || threads.view_truncated === true,
   }
 }

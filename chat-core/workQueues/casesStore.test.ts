@@ -47,6 +47,24 @@ test('further pages belong to the search of the first one, and nothing stands th
   expect([state().failed, state().items.length]).toEqual([true, 34])
 })
 
+test('the newest search counts, and nothing is left out when others archive cases meanwhile', async () => {
+  const { loaded, state } = await openCases()
+  state().show('solbakken', 'shared')
+  await loaded()
+  const listed = state().items
+  office.workspace.core.db.run(`DELETE FROM case_threads WHERE thread_id IN (?, ?, ?)`, ...listed.slice(-3).map(({ id }) => id))
+  await state().loadMore()
+  expect([state().items.slice(0, 30), state().items.length]).toEqual([listed, 34])
+
+  slowly('/threads')
+  state().setQuery('skolebrødet')
+  const first = state().refresh()
+  state().setQuery('purring')
+  await Promise.all([first, state().refresh(), state().refresh()])
+  await loaded()
+  expect(new Set(state().items.map(({ title }) => title))).toEqual(new Set(['Spørsmål om purring']))
+})
+
 test('only the last choice is answered, however late the answers come', async () => {
   const { chat, loaded, state } = await openCases()
   slowly('/api/c', { times: 9 })

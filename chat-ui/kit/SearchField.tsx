@@ -7,13 +7,15 @@ import { TextField, type TextFieldProps } from './TextField.tsx'
 export type SearchFieldProps = Omit<TextFieldProps, 'label' | 'icon' | 'trailing' | 'onChange' | 'value' | 'ref'> & {
   value: string
   onChange: (text: string) => void
+  /** The button that empties it was pressed. */
+  onClear?: () => void
   ref?: { current: HTMLInputElement | null }
   /** How high it is. */
   size?: number
 }
 
 /** Searches while somebody types. Its text is no prose, so nothing is corrected. */
-export function SearchField({ value, onChange, ref, size = 38, className, ...rest }: SearchFieldProps) {
+export function SearchField({ value, onChange, onClear, ref, size = 38, className, ...rest }: SearchFieldProps) {
   const own = useRef<HTMLInputElement>(null)
   const field = ref ?? own
   return (
@@ -36,6 +38,7 @@ export function SearchField({ value, onChange, ref, size = 38, className, ...res
           className={styles.clear}
           onPress={() => {
             onChange('')
+            onClear?.()
             field.current?.focus()
           }}
         />

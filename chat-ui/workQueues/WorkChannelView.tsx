@@ -120,6 +120,7 @@ function CaseSearch() {
       placeholder="Søk i valgt kanal — trykk retur"
       value={query}
       onChange={cases.getState().setQuery}
+      onClear={() => void cases.getState().refresh()}
       onKeyDown={event => {
         if (event.key === 'Enter' && !event.nativeEvent.isComposing) void cases.getState().refresh()
       }}
