@@ -99,7 +99,7 @@ export type RejectReason = keyof typeof approvalRejectReasons
 export const isDecided = ({ status }: CsApproval) => Boolean(status) && status !== 'pending'
 
 export function approvalStatusText({ status = '', decided_by: decider }: CsApproval): string {
-  const by = decider ? ` · ${decider.split('@')[0]}` : ''
+  const by = decider ? ` · ${asText(decider).split('@')[0]}` : ''
   switch (status) {
     case 'executed':
     case 'approved':

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { automationErrorText } from '../api/aiWatch.ts'
-import { ZeltoHttpError } from '../api/client.ts'
+import { ApiClient, ZeltoHttpError } from '../api/client.ts'
 import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
@@ -73,6 +73,22 @@ test('an answer that has left can\'t be stopped, and the person reads so', async
   expect(state().controlError).toContain('kan ikke stoppes')
   await state().showDraft(next.id)
   expect(state().draft?.shown?.available).toBe(false)
+})
+
+test('ids that are numbers hide nothing, and go back as numbers', async () => {
+  const { state } = await openWatch()
+  const answers = (path: string, body: object) => office.workspace.faults.add({ path, status: 200, body })
+  const policy = { mode: 'manual', delay_seconds: 300, revision: 1 }
+  answers('/monitor', { ok: true, events: [{ id: 1, case_id: 70, state: 'manual' }] })
+  answers('/automations/', { ok: true, policy, entries: [{ id: 5, ticket_id: 48, state: 'pending' }], entry_id: '5', available: true })
+  await Promise.all([state().refresh(), state().refreshAutomation()])
+  expect([state().events, state().automation!.entries]).toMatchObject([[{ case_id: 70 }], [{ id: 5, ticket_id: 48 }]])
+  await state().showDraft(5)
+  expect(state().draft).toMatchObject({ entryId: 5, shown: { available: true } })
+  const post = vi.spyOn(ApiClient.prototype, 'post')
+  await state().takeOver(70)
+  expect(post.mock.calls[0]![1]).toMatchObject({ payload: { case_id: 70 } })
+  post.mockRestore()
 })
 
 test('whoever has left reads that an answer still goes out, and that the pilot flies on', async () => {

@@ -1,5 +1,6 @@
 import { memo, useEffect, useState } from 'react'
 import type { AutomationEntry, AutomationState } from '../../chat-core/api/aiWatch.ts'
+import type { Id } from '../../chat-core/api/answers.ts'
 import { secondsUntilSend } from '../../chat-core/workQueues/aiWatchStore.ts'
 import { ErrorLine, FilterChip, PillButton, Spinner, Text } from '../kit/index.ts'
 import { renderProbe } from '../renderProbe.ts'
@@ -156,8 +157,8 @@ function Countdown({ entry }: { entry: AutomationEntry }) {
   )
 }
 
-function Draft({ entryId }: { entryId: string }) {
-  const draft = useAiWatch(state => (state.draft?.entryId === entryId ? state.draft : null))
+function Draft({ entryId }: { entryId: Id }) {
+  const draft = useAiWatch(({ draft: open }) => (open && String(open.entryId) === String(entryId) ? open : null))
   if (!draft) return null
   if (!draft.shown) return <Spinner size={20} />
   const { available, recipients, subject, text, truncated } = draft.shown
