@@ -152,6 +152,28 @@ test('a secure group hears of its meeting encrypted, and one without a meeting o
   expect(posted[1]).not.toContain('bli med')
 })
 
+test('whoever books from abroad tells the others the time in Norway', async () => {
+  const chat = await office.signIn(INGRID)
+  const stores = { chat, meetingDay: createMeetingDayStore(chat), notices: createNoticeStore() }
+  const ref = refOf(chat, 'Fredagskake')
+  const start = soon()
+  start.setUTCDate(start.getUTCDate() + 1)
+  start.setUTCHours(22, 30)
+  const told = async (title: string) => {
+    await planMeeting(stores, ref, { title, start, durationMin: 15, mode: 'none' })
+    await eventually(() => expect(chat.getState().pending).toEqual([]))
+    await chat.getState().openConversation(ref)
+    return chat.getState().thread!.messages.findLast(({ body }) => body?.includes(title))!.body
+  }
+  vi.stubEnv('TZ', 'America/Los_Angeles')
+  const abroad = await told('Langt borte')
+  vi.stubEnv('TZ', 'Europe/Oslo')
+  const atHome = await told('Her hjemme')
+  vi.unstubAllEnvs()
+  expect(abroad).toMatch(/dag kl\. (?:23|00):30 norsk tid$/)
+  expect(atHome).toMatch(/dag kl\. (?:23|00):30$/)
+})
+
 test('a day counts only for the room and the company that are still chosen', async () => {
   const chat = await office.signIn(INGRID)
   chat.getState().selectCompany('solbakken')

@@ -52,6 +52,10 @@ const noAnswerText = 'Fikk ikke svar fra serveren. Møtet kan være booket likev
 const untoldText = 'Møtet er booket, men samtalen har ikke fått beskjed. Si fra til deltakerne selv.'
 
 function bookedNotice({ start, title }: MeetingPlan, link: string | null): string {
-  const time = start.toLocaleString('nb-NO', { weekday: 'long', hour: '2-digit', minute: '2-digit' })
+  const timeIn = (timeZone?: string) =>
+    start.toLocaleString('nb-NO', { weekday: 'long', hour: '2-digit', minute: '2-digit', timeZone })
+  // The others read it by their own clock, not by that of whoever travels.
+  const norwegian = timeIn('Europe/Oslo')
+  const time = timeIn() === norwegian ? norwegian : `${norwegian} norsk tid`
   return `📅 Møte booket: «${title}» ${time}${link ? ` — bli med her: ${link}` : ''}`
 }
