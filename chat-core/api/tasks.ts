@@ -15,8 +15,8 @@ export type NewTask = {
   source?: string
 }
 
-/** No date is fine too. */
-export const isValidDueDate = (text: string) => text === '' || isCalendarDay(text)
+/** No date is fine too. The year 27 is a date that somebody hasn't finished. */
+export const isValidDueDate = (text: string) => text === '' || (isCalendarDay(text) && text >= '1900')
 
 /** Answers the new task's id. Fails with a text for the person when something is missing. */
 export async function createFollowUpTask(client: ApiClient, task: NewTask): Promise<string> {

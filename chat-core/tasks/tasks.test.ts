@@ -9,8 +9,8 @@ import { beginTask, type TaskSeed } from './taskFromMessage.ts'
 const office = withWorkspace()
 
 test('a due date is a day that exists, or none', () => {
-  const days = ['', '2028-02-29', '2026-02-29', '2026-9-1', '?']
-  expect(days.map(isValidDueDate)).toEqual([true, true, false, false, false])
+  const days = ['', '2028-02-29', '2026-02-29', '2026-9-1', '?', '0027-03-01']
+  expect(days.map(isValidDueDate)).toEqual([true, true, false, false, false, false])
 })
 
 async function open() {

@@ -1,4 +1,4 @@
-import type { SyntheticEvent } from 'react'
+import { useState, type SyntheticEvent } from 'react'
 import { isValidDueDate } from '../../chat-core/api/tasks.ts'
 import { TextButton, TextField } from '../kit/index.ts'
 
@@ -11,18 +11,25 @@ export function DueDateField({ value, error, disabled, onChange }: {
   disabled: boolean
   onChange: (day: string) => void
 }) {
-  const read = ({ currentTarget: field }: SyntheticEvent<HTMLInputElement>) =>
+  /** The year 2027 is 2, 20 and 202 before that. */
+  const [isBeingTyped, setBeingTyped] = useState(false)
+  const read = ({ currentTarget: field }: SyntheticEvent<HTMLInputElement>) => {
+    setBeingTyped(false)
     onChange(field.validity.badInput ? UNFINISHED : field.value)
+  }
   return (
     <TextField
       type="date"
       label="Frist · valgfritt"
       aria-label="Frist"
       max="9999-12-31"
-      error={error}
+      error={isBeingTyped ? null : error}
       disabled={disabled}
-      value={isValidDueDate(value) ? value : ''}
-      onChange={onChange}
+      value={value === UNFINISHED ? '' : value}
+      onChange={day => {
+        setBeingTyped(true)
+        onChange(day)
+      }}
       // Parts of a date are no change. They count once the person goes on.
       onBlur={read}
       onKeyDown={event => event.key === 'Enter' && read(event)}
