@@ -39,6 +39,13 @@ export function formatDayLabel(time: Time, now: Date = new Date()): string {
   return date.getFullYear() === now.getFullYear() ? shortDate(date) : shortDateAndYear(date)
 }
 
+/** For what ends: "I dag 14:30", else "3. mars", with the year when it is another. */
+export function formatEndDay(time: Time, now: Date = new Date()): string {
+  const date = read(time)
+  if (!date || daysBetween(date, now) >= 0) return formatDayLabel(date, now)
+  return date.getFullYear() === now.getFullYear() ? shortDate(date) : shortDateAndYear(date)
+}
+
 const ISO_TIME = /^(\d{4})-(\d\d)-(\d\d)(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/
 
 /** Reads an ISO date or time and nothing else. A date alone is that day, wherever the reader is. */

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { Conversation } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
 import { filterCompanies, normalizeCompanies, pickCompany } from './companies.ts'
-import { daySeparatorLabel, formatDayAndClock, formatListTime, greetingFor, isSameDay, todayLabel } from './dates.ts'
+import { daySeparatorLabel, formatDayAndClock, formatEndDay, formatListTime, greetingFor, isSameDay, todayLabel } from './dates.ts'
 import { fileTypeLabel, formatFileSize } from './fileTypes.ts'
 import { guestBadge } from './guests.ts'
 import { linkify } from './links.ts'
@@ -32,6 +32,12 @@ describe('times and days', () => {
   ])('seen at %s, %s is "%s" in a list and "%s" in a thread', (now, time, inList, inThread) => {
     expect(formatListTime(time, new Date(now))).toBe(inList)
     expect(daySeparatorLabel(time, new Date(now))).toBe(inThread)
+  })
+
+  test('what ends later has its date', () => {
+    const ends = ['2026-03-30T14:30', '2026-03-31T00:05', '2027-03-01T12:00', '2026-03-29T14:30', '']
+    expect(ends.map(end => formatEndDay(end, new Date('2026-03-30T10:00'))))
+      .toEqual(['I dag 14:30', '31. mars', '1. mars 2027', 'I går 14:30', ''])
   })
 
   test.each([

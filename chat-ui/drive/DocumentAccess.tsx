@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { driveRoleLabel } from '../../chat-core/drive/spaces.ts'
-import { formatListTime } from '../../chat-core/text/dates.ts'
+import { formatEndDay } from '../../chat-core/text/dates.ts'
 import { DialogForm, EmptyText, ErrorLine, PillButton, SectionHeader, Sheet, Text, useFocusKept } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { GrantFields, noAccess } from './GrantFields.tsx'
 import { GrantRow } from './GrantRow.tsx'
 
@@ -11,6 +12,7 @@ import { GrantRow } from './GrantRow.tsx'
 export function DocumentAccess({ fileId, onGrant }: { fileId: string; onGrant: () => void }) {
   const { driveGrants } = useStores()
   const { grants, loading, error, isUnknown, busy, load, remove } = useStore(driveGrants)
+  const today = useToday()
   useEffect(() => void load(fileId), [load, fileId])
   const section = useRef<HTMLElement>(null)
   useFocusKept(section)
@@ -32,7 +34,7 @@ export function DocumentAccess({ fileId, onGrant }: { fileId: string; onGrant: (
             about={[
               grant.principal_type === 'group' ? 'Gruppe' : 'Person',
               driveRoleLabel(grant.role),
-              grant.expires_at && `utløper ${formatListTime(grant.expires_at)}`,
+              grant.expires_at && `utløper ${formatEndDay(grant.expires_at, today)}`,
             ]}
             busy={busy}
             onRemove={grantId => void remove(grantId)}

@@ -2,10 +2,11 @@ import { useEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { DriveFile } from '../../../chat-core/api/driveRecords.ts'
 import { driveRoleLabel } from '../../../chat-core/drive/spaces.ts'
-import { formatDayLabel } from '../../../chat-core/text/dates.ts'
+import { formatEndDay } from '../../../chat-core/text/dates.ts'
 import { initialsFor } from '../../../chat-core/text/names.ts'
 import { ErrorLine, IconButton, PillButton, SectionHeader, Text, useFocusKept } from '../../kit/index.ts'
 import { useDrive, useStores } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import styles from './inspector.module.css'
 import type { RunFileVerb } from './useFileVerb.ts'
 
@@ -13,6 +14,7 @@ import type { RunFileVerb } from './useFileVerb.ts'
 export function AccessSection({ file, runVerb }: { file: DriveFile; runVerb: RunFileVerb }) {
   const { driveGrants } = useStores()
   const { targetId, grants, loading, error, isUnknown, busy, load, remove } = useStore(driveGrants)
+  const today = useToday()
   const { file_id: fileId, revision } = file
   // While an open document lies over the list, access is shown and given for that one.
   const isCovered = useDrive(state => state.activeId !== null)
@@ -40,7 +42,7 @@ export function AccessSection({ file, runVerb }: { file: DriveFile; runVerb: Run
             <span className={styles.words}>
               <Text as="div" size="secondary" weight="500" lines={1}>{label}</Text>
               <Text as="div" size="meta" tone="muted" lines={1}>
-                {[type === 'group' && 'Gruppe', driveRoleLabel(role), end && `til ${formatDayLabel(end)}`].filter(Boolean).join(' · ')}
+                {[type === 'group' && 'Gruppe', driveRoleLabel(role), end && `til ${formatEndDay(end, today)}`].filter(Boolean).join(' · ')}
               </Text>
             </span>
             <IconButton
