@@ -23,7 +23,7 @@ export default async function measureDocuments(): Promise<Measurement[]> {
   const workspace = createWorkspace({ seed: 'full' })
   const chat = await signIn(workspace, workspace.people[0]!.email)
   const { client } = chat.getState()
-  const drive = createDriveStore(chat, { driveSort: createDriveSortStore() })
+  const drive = createDriveStore(chat, { driveSort: createDriveSortStore(), notices: createNoticeStore() })
   await drive.getState().refreshSpaces()
   const space = drive.getState().spaces.find(({ name }) => name === 'Felles')!.space_id
 

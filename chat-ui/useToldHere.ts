@@ -9,3 +9,14 @@ export function useToldHere(place: string, isVisible = true): void {
   const { notices } = useStores()
   useEffect(() => (isVisible ? notices.getState().watch(place) : undefined), [notices, place, isVisible])
 }
+
+/**
+ * Like `useToldHere`, at a place that also shows what was told while it was away: the notice goes when it opens.
+ */
+export function useReadHere(place: string, isVisible = true): void {
+  const { notices } = useStores()
+  useToldHere(place, isVisible)
+  useEffect(() => {
+    if (isVisible) notices.getState().dismiss(place)
+  }, [notices, place, isVisible])
+}

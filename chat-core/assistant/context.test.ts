@@ -28,7 +28,7 @@ beforeEach(async () => {
   await chat.getState().selectCompany('solbakken')
   shell = createShellStore(chat)
   assistant = createAssistantStore(chat)
-  const drive = createDriveStore(chat, { driveSort: createDriveSortStore() })
+  const drive = createDriveStore(chat, { driveSort: createDriveSortStore(), notices: createNoticeStore() })
   artifacts = createArtifactsStore(chat, { cache: createChatCache(null) })
   const voice = createVoiceStore(chat, { assistant, navigation: createAssistantNavigation(), notices: createNoticeStore() })
   stop = followPages({ artifacts, assistant, chat, drive, shell, voice })

@@ -74,6 +74,47 @@ test('files of one press arrive in their order, with the text under the first, a
   expect(state.sendStaged(ref, 'Ingen filer')).toBe(0)
 })
 
+test('whoever has gone on hears what of a conversation was not sent, until that has changed', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const ref = await openDirect(chat)
+  const { notices, state, items } = setUp(chat)
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  const large = file('film.mp4', { size: 25 * 1024 * 1024 + 1 })
+  state.stageFiles([large], { conversationId: ref })
+  expect(told()).toEqual([])
+  state.discardAttachment(items()[0]!.id)
+
+  const [refused] = state.stageAttachments([large], { conversationId: ref, status: 'queued' })
+  expect(told()).toEqual(['Jonas Berg: film.mp4 ble ikke sendt.'])
+  wire.isDown = true
+  const [lost] = state.stageAttachments([file('plan.pdf')], { conversationId: ref, status: 'queued' })
+  await eventually(() => expect(told()).toEqual(['Jonas Berg: 2 filer ble ikke sendt.']))
+  wire.isDown = false
+  state.retryAttachment(lost!)
+  expect(told()).toEqual(['Jonas Berg: film.mp4 ble ikke sendt.'])
+  await eventually(() => expect(items()).toHaveLength(1))
+  state.discardAttachment(refused!)
+  expect(told()).toEqual([])
+
+  // What still waits when another account opens doesn't go. After a sign-out somebody else may read it.
+  office.workspace.faults.add({ path: '/attachments', delay: 50 })
+  const sendTwo = () => {
+    state.stageFiles([file('en.pdf'), file('to.pdf')], { conversationId: ref })
+    state.sendStaged(ref)
+  }
+  sendTwo()
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  await eventually(() => expect(items()).toEqual([]))
+  expect(told()).toEqual(['Jonas Berg: to.pdf ble ikke sendt.'])
+  notices.getState().clear()
+  await chat.getState().switchAccount(0)
+  sendTwo()
+  await chat.getState().signOut()
+  await eventually(() => expect(items()).toEqual([]))
+  expect(told()).toEqual([])
+})
+
 test.each([
   ['is deleted before its words come back', {}, [], 'Se her'],
   ['is looked for when no answer comes', { cut: true }, [], 'Se her'],

@@ -29,6 +29,10 @@ export function openAccount(chat: AccountList, { baseUrl, me }: Session): Promis
 export const hasItsCompany = ({ companies, company, stale }: Pick<ChatState, 'companies' | 'company' | 'stale'>): boolean =>
   company !== '' || (companies.length === 0 && !stale)
 
+/** Nobody reads in the next account's window what was sent by somebody who has signed out. */
+export const isSignedIn = (chat: { getState(): Pick<ChatState, 'accounts'> }, account: string): boolean =>
+  chat.getState().accounts.some(session => accountId(session) === account)
+
 /** Answers a test for after a wait: is the account that was open now still open? */
 export function sameAccount(get: () => Pick<ChatState, 'adoption'>): () => boolean {
   const { adoption } = get()

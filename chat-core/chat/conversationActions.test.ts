@@ -14,6 +14,7 @@ import { canMoveConversation, createMoving, fetchMovePreview, runMoveCommand } f
 import { createReactions, hasReacted, withFeedback, withReactionToggled } from './reactions.ts'
 import { findRow } from './rows.ts'
 import { createSavedMessages } from './savedMessages.ts'
+import { unsentPlace } from './unsent.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
 import { eventually, withWorkspace } from './testing/office.ts'
 
@@ -181,7 +182,7 @@ test('what somebody wrote in a group that they are taken out of is kept for them
   }
   await refreshConversations()
   const shown = vi.fn()
-  notices.subscribe(shown)
+  notices.subscribe((now, before) => now.notices.length > before.notices.length && shown())
   faults.add({ path: `/conversations/${parseRef(refused).id}`, method: 'GET', status: 503, times: 1 })
   for (const ref of [refused, begun, silent]) await removeMember(ref, JONAS)
   for (const _list of [1, 2]) await refreshConversations()
@@ -318,7 +319,8 @@ test('what was written in a group that isn\'t open goes along when it moves', as
   const moved = makeRef('fjordfrakt', parseRef(ref).id)
   await eventually(() => expect(jonas.getState().pending).toMatchObject([{ conversationId: moved, failed: true }]))
   expect(jonas.getState().drafts.getState().texts[moved]).toBe('Halvferdig')
-  expect(notices.getState().notices).toEqual([])
+  // The same notice goes when the moved group is opened.
+  expect(notices.getState().notices).toMatchObject([{ key: unsentPlace(moved), text: 'Fredagskake: En melding ble ikke sendt.' }])
 })
 
 test('what a move means is known before it', async () => {

@@ -1,9 +1,11 @@
 import { ZeltoHttpError } from '../api/client.ts'
 import { getConversation } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
+import { moveUnsent } from '../notices/failures.ts'
 import { sameAccount } from './accountChange.ts'
 import type { Drafts } from './drafts.ts'
 import { conversationTitle } from './titles.ts'
+import { unsentPlace } from './unsent.ts'
 import { followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 /** One notice a conversation, or the next one would take the words of the last. */
@@ -54,6 +56,8 @@ export function createMissingRows(set: SetChat, get: GetChat, core: ChatCore, { 
       }
       const text = `Du er ikke lenger med i «${conversationTitle(row, get().me)}».`
       const notice = { key: REMOVED + ref, text, tone: 'info', retrying: false, unsent } as const
+      // This one has what wasn't sent.
+      notices.getState().dismiss(unsentPlace(ref))
       notices.getState().show(notice, unsent ? 0 : 10_000)
     }
   }
@@ -63,6 +67,7 @@ export function createMissingRows(set: SetChat, get: GetChat, core: ChatCore, { 
     set(({ pending }) => ({
       pending: pending.map(entry => (entry.conversationId === ref ? { ...entry, conversationId: moved } : entry)),
     }))
+    moveUnsent(notices, unsentPlace(ref), unsentPlace(moved))
     if (get().activeId === ref) return void get().openConversation(moved, { movedFrom: ref })
     missing.delete(ref)
     drafts.move(ref, moved)

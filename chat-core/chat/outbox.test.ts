@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { parseRef } from '../api/refs.ts'
 import { isSecureEnvelope } from '../secure/envelope.ts'
 import { noSecureEngine, withoutKeys, type SecureAccount, type SecureEngine } from '../secure/engine.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
 import { createChatStore, type ChatStore } from './chatStore.ts'
 import { bodies, createWire, directWith, INGRID, JONAS, memoryDatabase } from './testing/client.ts'
@@ -10,6 +11,11 @@ import { eventually, withWorkspace } from './testing/office.ts'
 
 const office = withWorkspace()
 const POST = 'POST /api/team-chat/conversations'
+/** What somebody hears who is elsewhere. */
+function listen() {
+  const notices = createNoticeStore()
+  return { notices, told: () => notices.getState().notices.map(({ text }) => text) }
+}
 const waiting = (chat: ChatStore) => chat.getState().pending.map(entry => entry.body)
 
 test('messages written without a network survive a restart and arrive once, in order', async () => {
@@ -68,19 +74,22 @@ test('what is written before the cached outbox was read joins it, behind the old
 })
 
 test('a refusal fails one message and lets the next go, a limit holds both back', async () => {
-  const ingrid = await office.signIn(INGRID)
+  const { notices, told } = listen()
+  const ingrid = await office.signIn(INGRID, { notices })
   await ingrid.getState().openConversation(directWith(ingrid, JONAS))
   const { faults } = office.workspace
   faults.add({ path: '/messages', method: 'POST', status: 403, times: 1 })
   await Promise.all([ingrid.getState().send('avvist'), ingrid.getState().send('sendt')])
   expect(bodies(ingrid).at(-1)).toBe('sendt')
   expect(ingrid.getState().pending).toMatchObject([{ body: 'avvist', failed: true }])
+  expect(told()).toEqual(['Jonas Berg: En melding ble ikke sendt.'])
   await ingrid.getState().retry(ingrid.getState().pending[0]!.clientToken)
   expect(bodies(ingrid).at(-1)).toBe('avvist')
   faults.add({ path: '/messages', method: 'POST', status: 403, times: 1 })
+  expect(told()).toEqual([])
   await ingrid.getState().send('gitt opp')
   ingrid.getState().discard(ingrid.getState().pending[0]!.clientToken)
-  expect(waiting(ingrid)).toEqual([])
+  expect([waiting(ingrid), told()]).toEqual([[], []])
 
   const limit = { path: '/messages', method: 'POST', status: 429, headers: { 'retry-after': '60' } }
   faults.add(limit)
@@ -123,7 +132,9 @@ test.each([
 test('the outbox tries again by itself, and gives up after a day', async () => {
   const clock = fastClock(500)
   const wire = createWire(office.workspace, INGRID)
-  const ingrid = await office.signIn(INGRID, { clock, fetch: wire.fetch })
+  const cache = createChatCache(memoryDatabase())
+  const { notices, told } = listen()
+  const ingrid = await office.signIn(INGRID, { cache, clock, fetch: wire.fetch, notices })
   await ingrid.getState().openConversation(directWith(ingrid, JONAS))
   wire.isDown = true
   await ingrid.getState().send('snart')
@@ -138,6 +149,14 @@ test('the outbox tries again by itself, and gives up after a day', async () => {
   await ingrid.getState().flushOutbox()
   expect(ingrid.getState().pending).toMatchObject([{ body: 'for sent', failed: true }])
   expect(wire.count(POST)).toBe(before)
+  expect(told()).toEqual(['Jonas Berg: En melding ble ikke sendt.'])
+
+  // The next start has nothing new to tell of it.
+  const restarted = listen()
+  await eventually(async () => expect(await cache.loadOutbox(ingrid.getState().session)).toMatchObject([{ failed: true }]))
+  const again = await office.signIn(INGRID, { cache, clock, notices: restarted.notices })
+  expect(again.getState().pending).toMatchObject([{ body: 'for sent', failed: true }])
+  expect(restarted.told()).toEqual([])
 })
 
 test('an account that opens in the meantime neither waits nor loses messages of the other', async () => {

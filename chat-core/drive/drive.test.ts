@@ -5,6 +5,7 @@ import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
+import { createNoticeStore } from '../notices/notices.ts'
 import { createDriveStore } from './driveStore.ts'
 import { probeDrive } from './probing.ts'
 import { createDriveSortStore } from './sorting.ts'
@@ -14,8 +15,9 @@ const office = withWorkspace()
 
 function follow(chat: ChatStore) {
   const driveSort = createDriveSortStore()
-  const drive = createDriveStore(chat, { driveSort })
-  return { chat, drive, driveSort }
+  const notices = createNoticeStore()
+  const drive = createDriveStore(chat, { driveSort, notices })
+  return { chat, drive, driveSort, notices }
 }
 
 /** Somebody's files, with a room open and its list loaded. */
@@ -117,15 +119,24 @@ test('of two people who rename a document, the second one hears of it and loses 
 })
 
 test('an upload whose answer was lost becomes one document when it is tried again', async () => {
-  const { drive, wire } = await openRoom(INGRID)
-  office.workspace.faults.add({ path: '/files', method: 'POST', cut: true, times: 1 })
+  const { drive, notices, wire } = await openRoom(INGRID)
+  const { faults } = office.workspace
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  faults.add({ path: '/files', method: 'POST', cut: true, times: 1 })
+  faults.add({ path: '/files', method: 'GET', status: 503, times: 1 })
   const batch = ['tapt.txt', 'neste.txt'].map(name => picked(name))
   expect(await drive.getState().uploadFiles(batch)).toBe(0)
+  expect(told()).toEqual(['Filer: 2 filer ble ikke lastet opp.'])
   expect(drive.getState()).toMatchObject({ actionError: 'Fikk ikke svar fra Zelto. Prøv igjen.', upload: null })
   expect(await drive.getState().uploadFiles(['tapt.txt', 'neste.txt'].map(name => picked(name)))).toBe(2)
   await drive.getState().refresh()
   expect(titles(drive).filter(title => title === 'tapt.txt')).toHaveLength(1)
-  expect(wire.count('POST')).toBe(3)
+  expect([wire.count('POST'), told()]).toEqual([3, []])
+
+  // Where the folder can be read, it has the file.
+  faults.add({ path: '/files', method: 'POST', cut: true, times: 1 })
+  expect(await drive.getState().uploadFiles([picked('likevel.txt')])).toBe(1)
+  expect([wire.count('POST'), told()]).toEqual([4, []])
 })
 
 test('nothing of one account reaches the next', async () => {

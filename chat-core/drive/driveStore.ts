@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import { createBatchUpload } from './batchUpload.ts'
 import { createListActions } from './listActions.ts'
 import { createOpenFile } from './openFile.ts'
@@ -9,9 +10,12 @@ import { createSpaceActions } from './spaceActions.ts'
 import { emptyDrive, type DriveState, type DriveStore } from './state.ts'
 
 /** The person's files, from all companies. Starts anew when another account opens. */
-export function createDriveStore(chat: ChatStore, { driveSort }: { driveSort: DriveSortStore }): DriveStore {
+export function createDriveStore(
+  chat: ChatStore,
+  { driveSort, notices }: { driveSort: DriveSortStore; notices: NoticeStore },
+): DriveStore {
   const drive = createStore<DriveState>()((set, _get, store) => {
-    const world = { chat, drive: store, driveSort }
+    const world = { chat, drive: store, driveSort, notices }
     const listing = createListActions(world)
     return {
       ...emptyDrive,

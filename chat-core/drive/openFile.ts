@@ -3,13 +3,15 @@ import type { ApiClient } from '../api/client.ts'
 import { driveErrorText, isDeniedError, isGoneError } from '../api/driveErrors.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
 import { sameAccount } from '../chat/accountChange.ts'
-import { signatureOf, withProgress } from './batchUpload.ts'
+import { tellUnsent } from '../notices/failures.ts'
+import { newUuid } from '../uuid.ts'
+import { lastChange, signatureOf, withProgress } from './batchUpload.ts'
 import { changeRecord } from './changeRecord.ts'
 import { runChange } from './changes.ts'
 import { closedFile, replaceFile, withoutFile, type DriveWorld, type OpenFileActions } from './state.ts'
 
 /** The document that is open, with its versions. */
-export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
+export function createOpenFile({ chat, drive, notices }: DriveWorld): OpenFileActions {
   const { getState: get, setState: set } = drive
 
   /** Answers a test for after a wait: is the same document of the same account still open? */
@@ -89,6 +91,7 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
 
     async addVersion(picked) {
       if (get().busy || get().upload) return false
+      notices.getState().dismiss(lastChange.place)
       const isSameAccount = sameAccount(chat.getState)
       const before = get().active?.current_version_id
       const onProgress = (sent: number, total: number) => isSameAccount() && set(withProgress(sent, total))
@@ -108,6 +111,7 @@ export function createOpenFile({ chat, drive }: DriveWorld): OpenFileActions {
         },
       )
       if (isSameAccount()) set({ upload: null })
+      if (isSameAccount() && !made) tellUnsent(notices, lastChange, { id: newUuid(), name: picked.name })
       return made
     },
 

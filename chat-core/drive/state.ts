@@ -2,6 +2,7 @@ import type { StoreApi } from 'zustand/vanilla'
 import type { DriveFile, DriveFolder, DriveSpace, DriveVersion } from '../api/driveRecords.ts'
 import type { PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/state.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import type { DriveSortStore } from './sorting.ts'
 
 /** `sent` and `total` are bytes of the file under way; `total` is 0 while nobody knows it. */
@@ -95,7 +96,7 @@ export type DriveState = DriveFields & { dismissError(): void } & SpaceActions &
 export type DriveStore = StoreApi<DriveState>
 
 /** What the parts of the store work with. */
-export type DriveWorld = { chat: ChatStore; drive: DriveStore; driveSort: DriveSortStore }
+export type DriveWorld = { chat: ChatStore; drive: DriveStore; driveSort: DriveSortStore; notices: NoticeStore }
 
 export const closedFile = {
   activeId: null,

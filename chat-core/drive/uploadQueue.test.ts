@@ -44,9 +44,9 @@ async function openQueue(isCut: (call: string, nth: number) => boolean = () => f
     }
   }
   const chat = await office.signIn(INGRID, { fetch })
-  const drive = createDriveStore(chat, { driveSort: createDriveSortStore() })
-  const driveViews = createDriveViewsStore(chat, { drive, driveUserNames: createDriveUserNames(chat) })
   const notices = createNoticeStore()
+  const drive = createDriveStore(chat, { driveSort: createDriveSortStore(), notices })
+  const driveViews = createDriveViewsStore(chat, { drive, driveUserNames: createDriveUserNames(chat) })
   const uploads = createUploadQueue(chat, { drive, driveViews, notices, clock: fastClock(200) })
   await drive.getState().refreshSpaces()
   const target = { spaceId: drive.getState().spaceId!, folderId: null }
@@ -119,7 +119,8 @@ test('a server without resumable uploads gets large files whole, under the same 
 })
 
 test('three go at once; what the line loses is tried again, what the server refuses is not', async () => {
-  const { calls, running, settled, target, uploads } = await openQueue((call, nth) => call.endsWith('files') && nth < 3)
+  const { calls, notices, running, settled, target, uploads } = await openQueue((call, nth) => call.endsWith('files') && nth < 3)
+  const told = () => notices.getState().notices.map(({ text }) => text)
   office.workspace.faults.add({ path: '/files', method: 'POST', delay: 20, times: 6 })
   const names = ['a', 'b', 'c', 'd', 'e']
   uploads.getState().add(names.map(name => picked(name, name)), target)
@@ -132,11 +133,13 @@ test('three go at once; what the line loses is tried again, what the server refu
   const [id] = uploads.getState().add([picked('f', 'f')], target)
   expect(await settled()).toMatchObject([{ status: 'failed', error: 'Filen er for stor til å lastes opp.' }])
   expect(calls).toHaveLength(8)
+  expect(told()).toEqual(['Filer: f ble ikke lastet opp.'])
   office.workspace.faults.add({ path: '/files', method: 'POST', status: 503, times: 5 })
   uploads.getState().retry(id!)
   expect(await settled()).toMatchObject([{ status: 'failed' }])
   uploads.getState().retry(id!)
   expect(await settled()).toMatchObject([{ status: 'done', error: null }])
+  expect(told()).toEqual([])
   expect(new Set(calls.slice(7).map(({ key }) => key)).size).toBe(1)
 })
 

@@ -8,6 +8,7 @@ import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import { lookForLost } from '../lostAnswers.ts'
+import { tellUnsent, withdrawUnsent, type FailurePlace } from '../notices/failures.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { newUuid } from '../uuid.ts'
 import { binUploaded, findUploaded } from './arrivals.ts'
@@ -55,6 +56,9 @@ export type UploadState = {
   clearFinished(): void
 }
 export type UploadQueue = StoreApi<UploadState>
+
+/** The list of uploads. */
+export const transfers: FailurePlace = { place: 'drive-transfers', about: 'Filer', done: 'lastet opp' }
 
 const AT_ONCE = 3
 const ATTEMPTS = 5
@@ -160,6 +164,7 @@ export function createUploadQueue(
         if (hasChanged) forget(id, client)
         const text = driveErrorText(error, `Kunne ikke laste opp ${job.file.name}.`)
         change(id, { status: 'failed', error: text, hasChanged })
+        tellUnsent(notices, transfers, { id, name: item.name })
       } finally {
         pump()
       }
@@ -270,6 +275,7 @@ export function createUploadQueue(
         if (find(id)?.status !== 'failed' || !job) return
         job.attempts = 0
         job.notBefore = 0
+        withdrawUnsent(notices, transfers, id)
         change(id, { status: 'queued', isRetried: false, sent: 0, error: null })
         pump()
       },
@@ -287,7 +293,10 @@ export function createUploadQueue(
 
       clearFinished() {
         const kept = get().items.filter(isActive)
-        for (const item of get().items) if (!isActive(item)) forget(item.id)
+        for (const { id } of get().items.filter(item => !isActive(item))) {
+          withdrawUnsent(notices, transfers, id)
+          forget(id)
+        }
         set({ items: kept })
       },
     }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { ZeltoHttpError } from '../api/client.ts'
 import { RateLimitGate } from '../api/rateLimit.ts'
+import { tellUnsent, withdrawUnsent } from './failures.ts'
 import { createNoticeStore } from './notices.ts'
 import { runWithRetryToast } from './retry.ts'
 
@@ -46,6 +47,28 @@ test('an outcome is told where nobody sees it, by name, and a failure until it w
   expect(shown()).toEqual(['Sak 1: error', 'Sak 1: info'])
   vi.advanceTimersByTime(60_000)
   expect(shown()).toEqual(['Sak 1: error'])
+})
+
+test('what didn\'t arrive is one notice a place, as long as some of it is missing and nobody has read it', () => {
+  const store = createNoticeStore()
+  const shown = () => store.getState().notices.map(({ text }) => text)
+  const [files, kari] = [
+    { place: 'files', about: 'Filer', done: 'lastet opp' }, { place: 'kari', about: 'Kari', done: 'sendt' },
+  ] as const
+  tellUnsent(store, files, { id: '1', name: 'plan.pdf' })
+  tellUnsent(store, kari, { id: '2' })
+  expect(shown()).toEqual(['Filer: plan.pdf ble ikke lastet opp.', 'Kari: En melding ble ikke sendt.'])
+  tellUnsent(store, files, { id: '3', name: 'kart.pdf' })
+  tellUnsent(store, files, { id: '3', name: 'kart.pdf' })
+  tellUnsent(store, kari, { id: '4', name: 'plan.pdf' })
+  expect(shown()).toEqual(['Filer: 2 filer ble ikke lastet opp.', 'Kari: 2 meldinger ble ikke sendt.'])
+  withdrawUnsent(store, files, '1')
+  withdrawUnsent(store, kari, 'another')
+  expect(shown()).toEqual(['Kari: 2 meldinger ble ikke sendt.', 'Filer: kart.pdf ble ikke lastet opp.'])
+  withdrawUnsent(store, files, '3')
+  store.getState().dismiss('kari')
+  tellUnsent(store, kari, { id: '5' })
+  expect(shown()).toEqual(['Kari: En melding ble ikke sendt.'])
 })
 
 describe('an action that fails', () => {

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { systemClock, type Clock } from '../clock.ts'
+import type { Failure } from './failures.ts'
 
 /** A short line at the bottom of the window; the newest one shows. */
 export type Notice = {
@@ -11,6 +12,8 @@ export type Notice = {
   retrying: boolean
   /** What the person had written, and can't send any more. They may copy it. */
   unsent?: string
+  /** What it counts. */
+  failures?: readonly Failure[]
   /** When it was shown, in milliseconds since the epoch. */
   at: number
 }
@@ -23,6 +26,7 @@ export type Outcome = {
   about: string
   text: string
   tone: 'error' | 'info'
+  failures?: readonly Failure[]
 }
 
 export type NoticeState = {
@@ -61,9 +65,9 @@ export function createNoticeStore(clock: Clock = systemClock): NoticeStore {
       set(state => ({ notices: [...without(state.notices, key), { ...notice, at: clock.now() }] }))
       if (!notice.retrying && ttlMs > 0) timers.set(key, clock.setTimeout(() => get().dismiss(key), ttlMs))
     },
-    tell({ place, about, text, tone }) {
+    tell({ place, about, text, tone, failures }) {
       if ([...watched].some(one => one.place === place)) return get().dismiss(place)
-      get().show({ key: place, text: `${about}: ${text}`, tone, retrying: false }, tone === 'error' ? 0 : READING_MS)
+      get().show({ key: place, text: `${about}: ${text}`, tone, retrying: false, failures }, tone === 'error' ? 0 : READING_MS)
     },
     watch(place) {
       const mine = { place }

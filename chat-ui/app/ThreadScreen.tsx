@@ -2,6 +2,7 @@ import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { conversationTitle } from '../../chat-core/chat/titles.ts'
+import { unsentPlace } from '../../chat-core/chat/unsent.ts'
 import { ConversationComposer } from '../composer/ConversationComposer.tsx'
 import { UnreadSummaryBanner } from '../home/UnreadSummaryBanner.tsx'
 import { useKeys } from '../kit/index.ts'
@@ -13,6 +14,7 @@ import { PinnedMessageBar } from '../thread/PinnedMessageBar.tsx'
 import { SelectionToolbar } from '../thread/SelectionToolbar.tsx'
 import { SpokenMessages } from '../thread/SpokenMessages.tsx'
 import { DropOverlay } from '../uploads/DropOverlay.tsx'
+import { useReadHere } from '../useToldHere.ts'
 import { ThreadOverlays } from './ThreadOverlays.tsx'
 import styles from './ThreadScreen.module.css'
 
@@ -29,6 +31,7 @@ function Thread({ conversation, onBack }: { conversation: ConversationRef; onBac
     const row = findRow(state.conversations, conversation)
     return row ? conversationTitle(row, state.me) : 'samtalen'
   })
+  useReadHere(unsentPlace(conversation))
   // The last thing that Escape does here, after everything that is open in the conversation.
   useKeys({ Escape: () => (onBack ? onBack() : false) })
   return (

@@ -64,7 +64,7 @@ test('a document that arrives late in the conversation leaves open what somebody
     refreshThread: async () => {},
   })
   const driveSort = createDriveSortStore()
-  const drive = createDriveStore(chat, { driveSort })
+  const drive = createDriveStore(chat, { driveSort, notices: createNoticeStore() })
   const files = [{ file_id: 'leie', filename: 'Leie.pdf', permissions: [] } as Partial<DriveFile> as DriveFile]
   drive.setState({ files, refresh: async () => {}, refreshSpaces: async () => {} })
   const driveViews = createDriveViewsStore(chat, { drive, driveUserNames: createDriveUserNames(chat) })

@@ -7,6 +7,7 @@ import { createWire, directWith, INGRID, JONAS } from '../../chat-core/chat/test
 import { eventually, withWorkspace } from '../../chat-core/chat/testing/office.ts'
 import { createDriveStore } from '../../chat-core/drive/driveStore.ts'
 import { createDriveSortStore } from '../../chat-core/drive/sorting.ts'
+import { createNoticeStore } from '../../chat-core/notices/notices.ts'
 import { createMessageSearch } from '../../chat-core/search/messageSearch.ts'
 import { noSecureEngine } from '../../chat-core/secure/engine.ts'
 import { createShellStore } from '../../chat-core/shell/shell.ts'
@@ -27,7 +28,7 @@ test('a colleague who was found opens while the search does, and not over what t
   const shell = createShellStore(chat)
   const stores = {
     chat,
-    drive: createDriveStore(chat, { driveSort: createDriveSortStore() }),
+    drive: createDriveStore(chat, { driveSort: createDriveSortStore(), notices: createNoticeStore() }),
     messageSearch: createMessageSearch(chat, { secure: noSecureEngine }),
     shell,
   } as Partial<Stores> as Stores

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { lastChange } from '../../chat-core/drive/batchUpload.ts'
 import { hasPermission } from '../../chat-core/drive/spaces.ts'
 import { selectedSpace } from '../../chat-core/drive/state.ts'
 import { ListScreen, PromptDialog, useWindowSize } from '../kit/index.ts'
 import { usePickFiles } from '../pickFiles.ts'
 import { useRecovery, useReload } from '../shell/reload.ts'
 import { useDrive, useShell, useStores } from '../stores.tsx'
+import { useReadHere } from '../useToldHere.ts'
 import { DocumentScreen } from './DocumentScreen.tsx'
 import { FilesList } from './FilesList.tsx'
 import { filesLayoutFor } from './layout.ts'
@@ -35,6 +37,7 @@ export function FilesScreen() {
     drive.getState().dismissError()
     setDialog(next)
   }, [drive])
+  useReadHere(lastChange.place)
   useRooms()
   useMenuCommands(open)
   useLeaving()

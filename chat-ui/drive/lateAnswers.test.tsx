@@ -38,10 +38,10 @@ afterEach(() => {
 
 async function openFiles() {
   const room = await openRoom(office, INGRID)
-  const { chat, drive, driveSupport, driveUserNames, driveViews } = room
+  const { chat, drive, driveSupport, driveUserNames, driveViews, notices } = room
   const driveSelection = createDriveSelectionStore()
   const stores = {
-    chat, drive, driveSelection, driveSupport, driveUserNames, driveViews,
+    chat, drive, driveSelection, driveSupport, driveUserNames, driveViews, notices,
     driveComments: createDriveCommentsStore(chat, { drive, driveSupport, driveViews }),
     driveGrants: createDriveGrantsStore(chat, { driveUserNames }),
     driveMenu: createDriveMenu(),

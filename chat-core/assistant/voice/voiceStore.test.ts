@@ -65,7 +65,7 @@ beforeEach(async () => {
     scope: () => '',
   })
   const artifacts = createArtifactsStore(chat, { cache: createChatCache(null) })
-  const drive = createDriveStore(chat, { driveSort: createDriveSortStore() })
+  const drive = createDriveStore(chat, { driveSort: createDriveSortStore(), notices: createNoticeStore() })
   followPages({ artifacts, assistant, chat, drive, shell, voice })
 })
 

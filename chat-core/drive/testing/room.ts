@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { uploadDriveFile } from '../../api/drive.ts'
 import { createWire } from '../../chat/testing/client.ts'
 import { eventually, type Office } from '../../chat/testing/office.ts'
+import { createNoticeStore } from '../../notices/notices.ts'
 import { createDriveStore } from '../driveStore.ts'
 import { createDriveSortStore } from '../sorting.ts'
 import { createDriveSupportStore } from '../support.ts'
@@ -12,7 +13,8 @@ import { createDriveViewsStore } from '../views.ts'
 export async function openRoom(office: Office, email: string, name = 'Mine filer') {
   const wire = createWire(office.workspace, email)
   const chat = await office.signIn(email, { fetch: wire.fetch })
-  const drive = createDriveStore(chat, { driveSort: createDriveSortStore() })
+  const notices = createNoticeStore()
+  const drive = createDriveStore(chat, { driveSort: createDriveSortStore(), notices })
   const driveUserNames = createDriveUserNames(chat)
   const driveViews = createDriveViewsStore(chat, { drive, driveUserNames })
   const driveSupport = createDriveSupportStore(chat)
@@ -24,5 +26,5 @@ export async function openRoom(office: Office, email: string, name = 'Mine filer
   const add = (title: string, text = title, type = 'text/plain') =>
     uploadDriveFile(client, space.space_id, { blob: new Blob([text], { type }), name: title, type })
   const titles = () => drive.getState().files.map(file => file.title)
-  return { add, chat, client, drive, driveSupport, driveUserNames, driveViews, space, titles, wire }
+  return { add, chat, client, drive, driveSupport, driveUserNames, driveViews, notices, space, titles, wire }
 }

@@ -1,11 +1,14 @@
 import { useState } from 'react'
-import { hasActiveUploads, transfersSummary, type UploadItem, type UploadState } from '../../../chat-core/drive/uploadQueue.ts'
+import {
+  hasActiveUploads, transfers, transfersSummary, type UploadItem, type UploadState,
+} from '../../../chat-core/drive/uploadQueue.ts'
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
 import { useEachFrame } from '../../eachFrame.ts'
 import { Icon } from '../../icons/index.ts'
 import { classes, IconButton, Pressable, ScrollArea, Text, TextButton, type TextTone } from '../../kit/index.ts'
 import { renderProbe } from '../../renderProbe.ts'
-import { useStores } from '../../stores.tsx'
+import { useDrive, useStores } from '../../stores.tsx'
+import { useReadHere } from '../../useToldHere.ts'
 import styles from './sidebar.module.css'
 
 const readItems = ({ items }: UploadState) => ({ items })
@@ -16,6 +19,8 @@ export function Transfers() {
   const { driveUploads } = useStores()
   const { items } = useEachFrame(driveUploads, readItems)
   const [isOpen, setOpen] = useState(false)
+  // An open document lies over them.
+  useReadHere(transfers.place, useDrive(state => state.activeId === null))
   if (items.length === 0) return null
   const hasFailed = items.some(item => item.status === 'failed')
   const isActive = hasActiveUploads(items)

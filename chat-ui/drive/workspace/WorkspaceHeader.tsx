@@ -67,7 +67,7 @@ function Actions({ onUpload, onDialog }: Omit<WorkspaceHeaderProps, 'layout'>) {
     const space = selectedSpace(state)
     return space !== null && hasPermission(space, 'share')
   })
-  const isUploading = useStore(driveUploads, state => hasActiveUploads(state.items))
+  const isUploading = useStore(driveUploads, state => hasActiveUploads(state.items.filter(item => !item.isCancelling)))
   const pickFiles = usePickFiles()
   const upload = async () => {
     const files = await pickFiles()
