@@ -125,10 +125,13 @@ test('a conversation that was left is gone; one that couldn\'t be left comes bac
   expect(isIn(piotr)).toBe(false)
 
   down()
+  chat.getState().saveDraft(ref, 'Halvferdig')
   await expect(leaveConversation(ref)).rejects.toThrow('Nede for vedlikehold')
   expect([rowOf(chat, ref)?.conversation_id, chat.getState().activeId]).toEqual([ref, null])
+  expect(chat.getState().countOwnDrafts()).toBe(1)
   office.workspace.faults.clear()
   await leaveConversation(ref)
+  expect(chat.getState().countOwnDrafts()).toBe(0)
   await chat.getState().refreshConversations()
   expect(rowOf(chat, ref)).toBeUndefined()
 })

@@ -112,11 +112,12 @@ export function createConversationActions(chat: ChatStore) {
 
     async leaveConversation(ref: ConversationRef): Promise<void> {
       const isCurrent = sameAccount(get)
-      const { activeId, cancelDraftSave, closeConversation } = get()
-      cancelDraftSave(ref)
+      const { activeId, closeConversation } = get()
       if (activeId === ref) closeConversation()
       await rows.make(ref, () => undefined, async client => void (await deleteMyMembership(client, ref)))
-      if (isCurrent()) await get().refreshConversations()
+      if (!isCurrent()) return
+      get().dropDraft(ref)
+      await get().refreshConversations()
     },
 
     async addMembers(ref: ConversationRef, emails: readonly string[]): Promise<void> {

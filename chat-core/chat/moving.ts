@@ -1,7 +1,6 @@
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { submitCommand } from '../api/commands.ts'
 import { makeRef, parseRef } from '../api/refs.ts'
-import { putDraft } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef } from '../api/types.ts'
 import type { ChatCache } from '../storage/chatCache.ts'
 import { sameAccount } from './accountChange.ts'
@@ -57,24 +56,16 @@ export function createMoving(chat: ChatStore, { cache, hasUploads }: MoveWorld):
       const attempt = `${adoption}|${ref}|${target}|${key}`
       const reply = activeId === ref ? replyTo : null
       moving = adoption
-      get().cancelDraftSave(ref)
-      // The row shows the draft as it was last written here.
-      const before = findRow(get().conversations, ref)!
-      const draft = before.draft ?? null
+      const before = findRow(conversations, ref)!
       let moved: MoveResult
       try {
         if (!stored.has(attempt)) {
-          const answer = await putDraft(client, ref, draft?.text ?? '', reply?.message_seq ?? draft?.reply_to_seq ?? 0)
+          const isStored = await get().storeDraft(ref, reply?.message_seq ?? 0)
           if (!isCurrent()) return null
-          if (answer?.stored !== true) {
-            throw new Error('Utkastet kunne ikke lagres. Prøv igjen før du flytter samtalen.')
-          }
+          if (!isStored) throw new Error('Utkastet kunne ikke lagres. Prøv igjen før du flytter samtalen.')
           stored.add(attempt)
         }
         moved = await runMoveCommand(client, ref, target, key)
-      } catch (error) {
-        if (draft && isCurrent()) get().saveDraft(ref, draft.text)
-        throw error
       } finally {
         if (moving === adoption) moving = null
       }
@@ -87,7 +78,6 @@ export function createMoving(chat: ChatStore, { cache, hasUploads }: MoveWorld):
       chat.setState(state => {
         const row: Conversation = {
           ...(findRow(state.conversations, ref) ?? before),
-          draft,
           conversation_id: newRef,
           company: target,
           company_slug: target,
@@ -97,6 +87,7 @@ export function createMoving(chat: ChatStore, { cache, hasUploads }: MoveWorld):
         const others = state.conversations.filter(one => ![ref, newRef].includes(one.conversation_id))
         return { conversationRevision: state.conversationRevision + 1, conversations: [...others, row] }
       })
+      get().moveDraft(ref, newRef)
       await cache.removeThreadCache(session, ref)
       if (!isCurrent()) return null
       await cache.saveSnapshot(session, companies, get().conversations)

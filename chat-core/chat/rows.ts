@@ -111,6 +111,15 @@ export const changeRow = (
 export const findRow = (rows: readonly Conversation[], ref: ConversationRef | null): Conversation | undefined =>
   rows.find(row => row.conversation_id === ref)
 
+/** The number of the newest message that this device knows of, or 0. */
+export const newestSeq = (
+  { conversations, thread }: { conversations: readonly Conversation[]; thread: Thread | null },
+  ref: ConversationRef,
+): number => Math.max(
+  findRow(conversations, ref)?.last_message_seq ?? 0,
+  (thread?.conversationId === ref && thread.messages.at(-1)?.message_seq) || 0,
+)
+
 /** With who wrote last, where only the open conversation knows it. */
 export function withLastSender(rows: Conversation[], thread: Thread | null): Conversation[] {
   const last = thread?.messages.at(-1)

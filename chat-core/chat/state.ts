@@ -169,12 +169,23 @@ export type EventActions = {
 export type DraftActions = {
   /**
    * The composer calls this on every change; `drafts` has the text at once. The conversation's row follows after
-   * a pause, and so does the server, which never sees the draft of a secure conversation.
+   * a pause, and so does the server, unless another device has begun something else there. It never sees the draft of a
+   * secure conversation.
    */
   saveDraft(ref: ConversationRef, text: string): void
-  /** Drops the waiting save, for a conversation that is being moved or left. Its row has the text then. */
-  cancelDraftSave(ref: ConversationRef): void
-  /** How many drafts lie on this device alone: those of secure conversations, and what the server hasn't got yet. */
+  /**
+   * Gives the server what waits, with the message that it answers, before the conversation moves. What another device has
+   * begun there stays there, and ours here. Answers whether the server took it; rejects with the server's failure.
+   */
+  storeDraft(ref: ConversationRef, replyToSeq: number): Promise<boolean>
+  /** The conversation has moved: what only this device has goes along. */
+  moveDraft(from: ConversationRef, to: ConversationRef): void
+  /** The person has left the conversation. */
+  dropDraft(ref: ConversationRef): void
+  /**
+   * How many drafts lie on this device alone: those of secure conversations, what the server hasn't got, and words whose
+   * file is still being looked for.
+   */
   countOwnDrafts(): number
   /** Puts a text below what stands in the field. */
   addToDraft(ref: ConversationRef, text: string): void

@@ -66,7 +66,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
     if (get().thread?.conversationId !== ref) {
       leave()
       if (movedFrom) drafts.move(movedFrom, ref)
-      drafts.open(ref)
+      drafts.open(ref, { isCached: row !== undefined && !row.partial })
       const replyTo = movedFrom && get().activeId === movedFrom ? get().replyTo : null
       set({ activeId: ref, replyTo, thread: emptyThread(ref) })
       if (row && !row.partial) void lookForDraft(ref, isLatest)
@@ -80,7 +80,7 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
   /** The person may have written more on another device since the list came. */
   async function lookForDraft(ref: ConversationRef, isLatest: () => boolean): Promise<void> {
     await lists.actions.refreshConversationRow(ref)
-    if (isLatest()) drafts.open(ref)
+    if (isLatest()) drafts.showListed(ref)
   }
 
   const countRequest = () => set(({ openRequests }) => ({ openRequests: openRequests + 1 }))

@@ -18,9 +18,20 @@ type OwnText = {
   sealed?: string
 }
 
+/** The draft that the server had when this device last stored or showed one. */
+export type KnownDraft = {
+  /** Two while nobody knows whether the server has taken the second one. */
+  texts: string[]
+  /** The newest message by then. Missing when an own one was on its way. */
+  seq?: number
+  /** It was written on this device. */
+  isOurs: boolean
+}
+
 /** What somebody has written and not sent, as long as the server doesn't have it. */
 export type KeptDraft = OwnText & {
   conversationId: ConversationRef
+  known?: KnownDraft
   /** They went with this file, and are a draft only when it hasn't arrived. */
   upload?: string
   /** All of the file was on its way, so that it may still arrive after the page has ended. */

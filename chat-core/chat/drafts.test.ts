@@ -1,0 +1,181 @@
+import { expect, test } from 'vitest'
+import { getConversation, putDraft, sendMessage } from '../api/teamChat.ts'
+import { makeRef, parseRef } from '../api/refs.ts'
+import { createChatCache } from '../storage/chatCache.ts'
+import type { ChatStore } from './chatStore.ts'
+import { settleDraft } from './drafts.ts'
+import { createMoving, runMoveCommand } from './moving.ts'
+import { findRow } from './rows.ts'
+import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from './testing/client.ts'
+import { fastClock } from './testing/clock.ts'
+import { eventually, withWorkspace } from './testing/office.ts'
+
+const office = withWorkspace()
+const PAGE = 'En halv side om budsjettet'
+
+test.each([
+  // What was last stored or shown here, the field, the server.
+  ['', '', PAGE, 'follow'],
+  [PAGE, PAGE, `${PAGE} og mer`, 'follow'],
+  [PAGE, PAGE, PAGE, 'follow'],
+  [PAGE, `${PAGE} og mer`, `${PAGE} og mer`, 'follow'],
+  [PAGE, PAGE, 'Ok', 'keep'],
+  [PAGE, PAGE, '', 'keep'],
+  [PAGE, `${PAGE} og mer`, PAGE, 'save'],
+  [PAGE, 'Ny tekst', PAGE, 'save'],
+  [PAGE, '', PAGE, 'save'],
+  ['', 'Ok', '', 'save'],
+  ['Om', `${PAGE} og mer`, PAGE, 'save'],
+  ['', 'Ok', PAGE, 'keep'],
+  [PAGE, `${PAGE} og mer`, `${PAGE} eller`, 'keep'],
+  [PAGE, '', 'Ok', 'keep'],
+])('base "%s", field "%s", server "%s": %s', (base, field, server, verdict) => {
+  expect(settleDraft({ base, field, server })).toBe(verdict)
+})
+
+const field = (chat: ChatStore, ref: string) => chat.getState().drafts.getState().texts[ref as `${string}:${string}`] ?? ''
+const listed = (chat: ChatStore, ref: string) => findRow(chat.getState().conversations, ref as `${string}:${string}`)?.draft?.text
+/** Long enough for a save. */
+const pause = () => new Promise(done => setTimeout(done, 100))
+
+/** A PC with the conversation open, and a phone that writes over whatever stands on the server. */
+async function setUp(cache = createChatCache(memoryDatabase())) {
+  const wire = createWire(office.workspace, INGRID)
+  const open = () => office.signIn(INGRID, { cache, clock: fastClock(20), fetch: wire.fetch })
+  const pc = await open()
+  const ref = directWith(pc, JONAS)
+  const { client } = pc.getState()
+  const phone = {
+    write: (text: string) => putDraft(client, ref, text),
+    send: (body: string) => sendMessage(client, ref, { body, clientToken: `phone ${body}` }),
+    reads: async () => (await getConversation(client, ref)).conversation?.draft?.text ?? '',
+  }
+  return { cache, open, pc, phone, ref, wire }
+}
+
+test('a long draft in the field outlives what the same person sends or writes elsewhere', async () => {
+  const { cache, open, pc, phone, ref } = await setUp()
+  const { openConversation, refreshConversations, saveDraft, closeConversation } = pc.getState()
+  await openConversation(ref)
+  saveDraft(ref, PAGE)
+  await eventually(async () => expect(await phone.reads()).toBe(PAGE))
+  await pause()
+
+  await phone.write('')
+  await phone.send('Ok')
+  await eventually(async () => {
+    await refreshConversations()
+    expect(await cache.loadDrafts(sessionOf(INGRID))).toMatchObject([{ body: PAGE }])
+  })
+  await phone.write('Vi sees')
+  await refreshConversations()
+  expect(field(pc, ref)).toBe(PAGE)
+  closeConversation()
+  await openConversation(ref)
+  await pause()
+  expect([field(pc, ref), await phone.reads(), pc.getState().countOwnDrafts()]).toEqual([PAGE, 'Vi sees', 1])
+  pc.getState().close()
+
+  const restarted = await open()
+  await restarted.getState().openConversation(ref)
+  await pause()
+  expect([field(restarted, ref), listed(restarted, ref), await phone.reads()]).toEqual([PAGE, PAGE, 'Vi sees'])
+  // Sent: the other one shows again.
+  restarted.getState().saveDraft(ref, '')
+  await restarted.getState().send(PAGE)
+  restarted.getState().closeConversation()
+  await restarted.getState().openConversation(ref)
+  await eventually(() => expect([field(restarted, ref), listed(restarted, ref)]).toEqual(['Vi sees', 'Vi sees']))
+  expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([])
+})
+
+test('a few letters in an empty field delete nothing that another device holds', async () => {
+  const { open, pc, phone, ref, wire } = await setUp()
+  const { openConversation, refreshConversations, saveDraft } = pc.getState()
+  await openConversation(ref)
+  await pause()
+  await phone.write(PAGE)
+  await refreshConversations()
+  expect(field(pc, ref)).toBe('')
+  wire.calls.length = 0
+  saveDraft(ref, 'Ok')
+  // Left at once, and with a server that can't be asked.
+  wire.refuse(parseRef(ref).id)
+  pc.getState().closeConversation()
+  await pause()
+  expect(wire.count('PUT')).toBe(0)
+  wire.refuse('nothing')
+  await refreshConversations()
+  await pause()
+  expect([field(pc, ref), listed(pc, ref), await phone.reads()]).toEqual(['Ok', 'Ok', PAGE])
+  pc.getState().close()
+  const restarted = await open()
+  await pause()
+  expect([field(restarted, ref), await phone.reads()]).toEqual(['Ok', PAGE])
+  await restarted.getState().openConversation(ref)
+  restarted.getState().saveDraft(ref, '')
+  await pause()
+  expect([field(restarted, ref), await phone.reads()]).toEqual(['', PAGE])
+})
+
+test.each(['row', 'message'])('what is sent elsewhere leaves the field when the %s comes first', async first => {
+  const { cache, pc, phone, ref } = await setUp()
+  const { openConversation, refreshConversations, saveDraft } = pc.getState()
+  await openConversation(ref)
+  await eventually(() => expect(pc.getState().connected).toBe(true))
+  saveDraft(ref, 'Jeg kommer')
+  await eventually(async () => expect(await phone.reads()).toBe('Jeg kommer'))
+  await pause()
+  if (first === 'row') {
+    await phone.write('')
+    await refreshConversations()
+    expect(field(pc, ref)).toBe('Jeg kommer')
+  }
+  await phone.send('Jeg kommer klokken ti')
+  await eventually(() => expect([field(pc, ref), listed(pc, ref)]).toEqual(['', undefined]))
+  await eventually(async () => expect(await phone.reads()).toBe(''))
+  await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))
+})
+
+test('who was offline for a while saves by themselves, and writes over nobody', async () => {
+  const { pc, phone, ref, wire } = await setUp()
+  const { openConversation, refreshConversations, saveDraft } = pc.getState()
+  await openConversation(ref)
+  wire.isDown = true
+  saveDraft(ref, 'Skrevet på toget')
+  await pause()
+  wire.isDown = false
+  await refreshConversations()
+  await eventually(async () => expect(await phone.reads()).toBe('Skrevet på toget'))
+
+  // The server has it, and nobody here knows.
+  office.workspace.faults.add({ path: '/draft', cut: true, times: 1 })
+  saveDraft(ref, 'Skrevet på toget og bussen')
+  await pause()
+  saveDraft(ref, 'Skrevet på båten')
+  await eventually(async () => expect(await phone.reads()).toBe('Skrevet på båten'))
+})
+
+test.each(['here', 'elsewhere'])('both drafts go along when their group is moved %s', async where => {
+  const { cache, pc } = await setUp()
+  const ref = pc.getState().conversations.find(row => row.kind === 'group')!.conversation_id
+  const { client, openConversation, refreshConversations, saveDraft, closeConversation } = pc.getState()
+  await openConversation(ref)
+  await pause()
+  await putDraft(client, ref, PAGE)
+  saveDraft(ref, 'Ok')
+  await pause()
+  closeConversation()
+  const moved = makeRef('fjordfrakt', parseRef(ref).id)
+  if (where === 'here') {
+    const { moveConversation } = createMoving(pc, { cache, hasUploads: () => false })
+    expect(await moveConversation(ref, 'fjordfrakt', 'a', () => false)).toBe(moved)
+  } else {
+    await runMoveCommand(client, ref, 'fjordfrakt', 'a')
+    await refreshConversations()
+  }
+  await eventually(() => expect(field(pc, moved)).toBe('Ok'))
+  await pause()
+  expect((await getConversation(client, moved)).conversation?.draft?.text).toBe(PAGE)
+  expect(await cache.loadDrafts(sessionOf(INGRID))).toMatchObject([{ conversationId: moved, body: 'Ok' }])
+})
