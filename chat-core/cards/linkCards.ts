@@ -223,17 +223,13 @@ export function createLinkCards(
           if (fault) tellFailure(about, fault)
           return
         }
-        let error: string | null = null
-        let isUnknown = false
-        try {
-          const answer = decision.kind === 'reject'
-            ? await rejectCsApproval(client, company, id, decision.reason)
-            : await approveCsApproval(client, company, id, reply ? { reply_text: reply } : {})
-          if (answer?.ok !== true) error = approvalErrorText(answer?.error)
-        } catch (failure) {
-          error = approvalErrorText(failure)
-          isUnknown = isUnanswered(failure)
-        }
+        const { error, isUnknown } = await (decision.kind === 'reject'
+          ? rejectCsApproval(client, company, id, decision.reason)
+          : approveCsApproval(client, company, id, reply ? { reply_text: reply } : {})
+        ).then(
+          answer => ({ error: answer?.ok === true ? null : approvalErrorText(answer?.error), isUnknown: false }),
+          (failure: unknown) => ({ error: approvalErrorText(failure), isUnknown: isUnanswered(failure) }),
+        )
         if (!isCurrent()) {
           if (error === null) changeReply(account, key, null)
           else tellFailure(about, error)
@@ -250,11 +246,14 @@ export function createLinkCards(
         change('approvals', key, { isSending: false })
         const now = get().approvals[key]?.approval
         const isMine = now !== undefined && isDecided(now) && now.decided_by === client.me
-        const isDone = error === null || (isUnknown && isMine)
-        if (isDone) change('approvals', key, { actionError: undefined })
-        if (isDone && now?.status === 'failed') return tellFailure(about, approvalStatusText({ status: 'failed' }))
-        if (isDone) changeReply(account, key, null)
-        else if (!isMine) tellFailure(about, error!)
+        if (error !== null && !(isUnknown && isMine)) {
+          if (!isMine) tellFailure(about, error)
+          return
+        }
+        change('approvals', key, { actionError: undefined })
+        // Its words stay until they have reached the customer.
+        if (now?.status === 'failed') tellFailure(about, approvalStatusText({ status: 'failed' }))
+        else changeReply(account, key, null)
       },
 
       async loadOrderStatus(url) {

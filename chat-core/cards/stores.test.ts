@@ -218,6 +218,17 @@ test('a customer gets only a reply that somebody has read', async () => {
   clock.mockRestore()
 })
 
+test('whoever signs out while the draft is read again sends nothing', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const { decide, loadApproval } = createLinkCards(chat, { notices }).getState()
+  await loadApproval(...PARCEL)
+  const answer = await wire.hold(PARCEL[1], () => decide(...PARCEL, { kind: 'approve' }))
+  await chat.getState().signOut()
+  await answer()
+  expect(wire.count('/approve')).toBe(0)
+})
+
 test('an approved reply that wasn\'t sent is told, and its words stay', async () => {
   const chat = await office.signIn(INGRID)
   const cards = createLinkCards(chat, { notices })
@@ -231,8 +242,11 @@ test('an approved reply that wasn\'t sent is told, and its words stay', async ()
   expect(editedReply(cards.getState(), ...PARCEL)).toBe('Hei! Vi kommer i dag.')
 })
 
-test('what somebody was writing can be copied after another reply went out, until they leave', async () => {
-  const [chat, other] = await Promise.all([INGRID, TARIQ].map(email => office.signIn(email)))
+test.each([
+  ['a colleague', TARIQ],
+  ['their own phone', INGRID],
+])('what somebody was writing can be copied after %s sent another reply, until they leave', async (_, decider) => {
+  const [chat, other] = await Promise.all([INGRID, decider].map(email => office.signIn(email)))
   const [mine, theirs] = [createLinkCards(chat!, { notices }), createLinkCards(other!, { notices }).getState()]
   const { editReply, loadApproval, refreshApproval } = mine.getState()
   const reply = () => editedReply(mine.getState(), ...PARCEL)

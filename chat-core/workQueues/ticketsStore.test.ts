@@ -215,6 +215,15 @@ test('nobody answers a customer without having read what was written meanwhile',
   expect(state().reply.status).toBe('Svaret venter i sendekøen …')
 })
 
+test('whoever signs out while the case is read again sends nothing', async () => {
+  const { chat, open, state, wire } = await openTickets(createChatCache(memoryDatabase()))
+  await open()
+  const answer = await wire.hold('/history', () => state().send('Hei'))
+  await chat.getState().signOut()
+  await answer()
+  expect([wire.count('POST /api/commands'), state().reply.text]).toEqual([0, ''])
+})
+
 test('an answer that failed while the app was closed, or another account open, is told once', async () => {
   const cache = createChatCache(memoryDatabase())
   const first = await openTickets(cache)
