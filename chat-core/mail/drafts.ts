@@ -1,4 +1,5 @@
 /** Rules for the mail that is being written. */
+import type { Id } from '../api/answers.ts'
 import type { MailAccount } from '../api/mail.ts'
 import { hasUnfinishedAddress, parseAddressList, readTyped, uniqueAddresses } from './addresses.ts'
 import type { AddressField, MailCompose, MailDraft, MailWriting } from './state.ts'
@@ -9,8 +10,8 @@ export const writingOf = ({ to, cc, bcc, subject, body, connectionId }: MailComp
   ({ to, cc, bcc, typed: { to: '', cc: '', bcc: '' }, subject, body, connectionId })
 
 /** The mailbox that a mail leaves from: the chosen one as long as it is there, else the first. */
-export const senderOf = (accounts: readonly MailAccount[], chosen: string | undefined): MailAccount | undefined =>
-  accounts.find(account => account.connection_id === chosen) ?? accounts[0]
+export const senderOf = (accounts: readonly MailAccount[], chosen: Id | undefined): MailAccount | undefined =>
+  accounts.find(account => String(account.connection_id) === String(chosen)) ?? accounts[0]
 
 /** Whether anything would be lost. */
 export function isChanged(compose: MailCompose | null, writing: MailWriting | null): boolean {

@@ -21,14 +21,14 @@ export function foldThreadMessages(messages: readonly MailMessage[], state: Fold
   let run: MailMessage[] = []
   const endRun = () => {
     if (run.length >= 4 && !state.unfolded) {
-      items.push({ kind: 'fold', count: run.length, ids: run.map(message => message.email_id) })
+      items.push({ kind: 'fold', count: run.length, ids: run.map(message => String(message.email_id)) })
     } else {
       items.push(...run.map(message => ({ kind: 'message', message, open: false }) as const))
     }
     run = []
   }
   for (const message of messages) {
-    const { email_id: id } = message
+    const id = String(message.email_id)
     const wantsOpen = message === newest || isUnreadMessage(message) || state.expanded.has(id)
     const open = wantsOpen && !state.collapsed.has(id)
     if (open || message === newest) {

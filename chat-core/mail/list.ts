@@ -2,6 +2,7 @@ import {
   getMailStatus, isMailThread, listMailThreads, mailPageSize, type MailListOptions, type MailStatus, type MailThread,
 } from '../api/mail.ts'
 import { ZeltoHttpError } from '../api/client.ts'
+import { readOn } from '../pages.ts'
 import { isRecord, keepSame } from '../values.ts'
 import type { ListActions, MailData } from './state.ts'
 import { callerOf, type MailWorld } from './world.ts'
@@ -36,7 +37,7 @@ export function createList(world: MailWorld): ListActions & { stop(): void } {
       if (!answer || !isWanted()) return
       const [status, page] = answer
       const { account } = get()
-      if (!account || status.accounts?.some(one => one.connection_id === account)) return show(status, page)
+      if (!account || status.accounts?.some(one => String(one.connection_id) === account)) return show(status, page)
       // The chosen mailbox is gone. What came for it must not pose as the mail of all of them.
       set({ account: '', threads: [] })
       await refresh()
@@ -92,18 +93,23 @@ export function createList(world: MailWorld): ListActions & { stop(): void } {
       const place = listOf(get())
       const isWanted = () => isCurrent() && get().refreshedAt === refreshedAt && listOf(get()) === place
       set({ loadingMore: true })
-      const ask = () => listMailThreads(client, { ...optionsOf(get()), offset: get().threads.length })
+      const ask = async (offset: number) => {
+        if (!isWanted()) throw new Error('Another list is wanted')
+        const rows = await listMailThreads(client, { ...optionsOf(get()), offset })
+        return { rows, hasMore: rows.length >= mailPageSize }
+      }
+      const goOn = () => readOn(get().threads, { idOf: thread => thread.thread_id, size: mailPageSize, ask })
       // The button under the list, or scrolling on, tries again.
-      const page = await world.changes().read(ask, isWanted).catch(() => null)
+      const page = await world.changes().read(goOn, isWanted).catch(() => null)
       if (!isWanted()) return
       if (!page) return set({ loadingMore: false })
       const known = new Set(get().threads.map(thread => thread.thread_id))
-      const more = page.filter(thread => !known.has(thread.thread_id))
-      set({ threads: [...get().threads, ...more], hasMore: page.length >= mailPageSize, loadingMore: false })
+      const more = page.rows.filter(thread => !known.has(thread.thread_id))
+      set({ threads: [...get().threads, ...more], hasMore: page.hasMore, loadingMore: false })
     },
 
     async selectAccount(account) {
-      set({ account, threads: [], selected: [], drawerOpen: false, loadingMore: false })
+      set({ account: String(account), threads: [], selected: [], drawerOpen: false, loadingMore: false })
       await refresh()
     },
 

@@ -423,14 +423,68 @@ test('another account hears whose mail failed, not whom it was for, and nobody d
   expect(told()).toEqual([])
 })
 
-test('pages follow each other, and none of them gets into another list', async () => {
-  for (let number = 0; number < 40; number += 1) {
+/** So many more unread threads than the sample has. */
+function receive(count: number): void {
+  for (let number = 0; number < count; number += 1) {
     workspace.core.db.run("INSERT INTO mail_threads (owner, mailbox) VALUES (?, 'bakeriet')", INGRID)
     workspace.core.db.run(
       `INSERT INTO mails SELECT NULL, (SELECT MAX(id) FROM mail_threads), letter, direction, from_name, from_email, to_addresses,
          cc_addresses, bcc_addresses, subject, body_text, body_html, '2026-01-01', read_at, attachments, words FROM mails WHERE id = 1`,
     )
   }
+}
+
+test('what is read or archived meanwhile leaves no mail out of the next page', async () => {
+  receive(70)
+  const { mail } = await openMail()
+  const ids = () => mail.getState().threads.map(thread => thread.thread_id)
+  await mail.getState().setFolder('unread')
+  while (mail.getState().hasMore) await mail.getState().loadMore()
+  const all = ids()
+
+  await mail.getState().refresh()
+  const listed = ids()
+  for (const thread of mail.getState().threads.slice(0, 6)) await mail.getState().open(thread)
+  // On another device.
+  workspace.core.db.run("UPDATE mail_threads SET folder = 'archived' WHERE id IN (?, ?)", ...listed.slice(-2).map(id => id.slice(1)))
+  while (mail.getState().hasMore) await mail.getState().loadMore()
+  expect(ids().slice(0, 30)).toEqual(listed)
+  expect(ids().toSorted()).toEqual(all.toSorted())
+})
+
+test('ids that are numbers go back as they came', async () => {
+  const wire = createWire(workspace, INGRID)
+  const sent: unknown[] = []
+  /** Takes the letters off the local server's ids, and gives them back to it. */
+  const fetch: typeof wire.fetch = async (url, init) => {
+    const body = typeof init.body === 'string' ? init.body : undefined
+    if (url.includes('/inbox/') && body) sent.push(JSON.parse(body))
+    const answer = await wire.fetch(url, { ...init, ...(body && { body: body.replace(/(?<=[[,:])\d+(?=[\],}])/g, '"m$&"') }) })
+    if (!url.includes('/inbox/')) return answer
+    return Response.json(JSON.parse((await answer.text()).replace(/(_id":)"[tm](\d+)"/g, '$1$2')), { status: answer.status })
+  }
+  const chat = await signIn(workspace, INGRID, { fetch })
+  const mail = createMailStore(chat, { cache: createChatCache(memoryDatabase()), notices: createNoticeStore() })
+  await mail.getState().refresh()
+  expect(subjects(mail)).toEqual([MILL, HOTEL])
+  await mail.getState().open(findThread(mail, 'rugmel'))
+  const [message] = mail.getState().messages
+  expect(message!.email_id).toBeTypeOf('number')
+  mail.getState().toggleSelect(findThread(mail, 'rugmel').thread_id)
+  await mail.getState().actOnSelected('archive')
+  expect(subjects(mail)).toEqual([HOTEL])
+  mail.getState().startReply(message!, false)
+  mail.getState().write({ body: 'Takk' })
+  expect(await press(mail)).toBe(true)
+  expect(sent).toEqual([
+    { email_ids: [message!.email_id], read: true },
+    { action: 'archive', email_ids: [message!.email_id] },
+    expect.objectContaining({ reply_to_email_id: message!.email_id }),
+  ])
+})
+
+test('pages follow each other, and none of them gets into another list', async () => {
+  receive(40)
   const { mail } = await openMail()
   await mail.getState().refresh()
   expect([mail.getState().threads.length, mail.getState().hasMore]).toEqual([30, true])

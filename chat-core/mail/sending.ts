@@ -70,8 +70,8 @@ export async function sendMailOnce(
 const spacedAnew = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
 async function newestSent(client: ApiClient, { mail, thread }: MailWork): Promise<string[]> {
-  if (thread) return (await getMailThreadMessages(client, thread, mail.connectionId)).map(message => message.email_id)
-  return (await listMailThreads(client, { folder: 'sent' })).map(one => one.latest_email_id)
+  if (thread) return (await getMailThreadMessages(client, thread, mail.connectionId)).map(message => String(message.email_id))
+  return (await listMailThreads(client, { folder: 'sent' })).map(one => String(one.latest_email_id))
 }
 
 async function wasSent(client: ApiClient, { before, work: { mail, thread } }: LostMail): Promise<boolean> {
@@ -82,10 +82,10 @@ async function wasSent(client: ApiClient, { before, work: { mail, thread } }: Lo
     && recipients(message.to_addresses) === recipients(mail.to)
   const threads = thread
     ? [{ thread_id: thread, connection_id: mail.connectionId }]
-    : (await listMailThreads(client, { folder: 'sent' })).filter(one => !before.includes(one.latest_email_id))
+    : (await listMailThreads(client, { folder: 'sent' })).filter(one => !before.includes(String(one.latest_email_id)))
   for (const { thread_id, connection_id } of threads) {
     const messages = await getMailThreadMessages(client, thread_id, connection_id)
-    const firstNew = messages.findLastIndex(message => before.includes(message.email_id)) + 1
+    const firstNew = messages.findLastIndex(message => before.includes(String(message.email_id))) + 1
     if (messages.slice(firstNew).some(isThis)) return true
   }
   return false

@@ -1,4 +1,5 @@
 import type { StoreApi } from 'zustand/vanilla'
+import type { Id } from '../api/answers.ts'
 import type {
   AiWriteAction, MailAccount, MailAction, MailFolder, MailMessage, MailStatus, MailThread,
 } from '../api/mail.ts'
@@ -16,10 +17,10 @@ export type MailCompose = {
   quoted: string
   /** The forwarded mail had attachments, and they don't come along. */
   losesFiles?: boolean
-  replyToEmailId?: string
-  gmailThreadId?: string | null
+  replyToEmailId?: Id
+  gmailThreadId?: Id | null
   /** The mailbox that sends. */
-  connectionId: string
+  connectionId: Id
   /** The thread that was open when the mail was started. */
   threadId?: string
 }
@@ -32,10 +33,10 @@ export type MailWriting = Record<AddressField, string[]> & {
   typed: Record<AddressField, string>
   subject: string
   body: string
-  connectionId: string
+  connectionId: Id
 }
 
-export type MailDraft = Record<AddressField, string[]> & { subject: string; body: string; connectionId?: string }
+export type MailDraft = Record<AddressField, string[]> & { subject: string; body: string; connectionId?: Id }
 
 export type MailNotice = { message: string; undo?: () => Promise<void> }
 
@@ -80,7 +81,7 @@ export type ListActions = {
   refresh(): Promise<void>
   refreshIfStale(): Promise<void>
   loadMore(): Promise<void>
-  selectAccount(connectionId: string): Promise<void>
+  selectAccount(connectionId: Id): Promise<void>
   setFolder(folder: MailFolder): Promise<void>
   search(text: string): Promise<void>
 }
@@ -92,7 +93,7 @@ export type ThreadActions = {
   act(threads: readonly MailThread[], action: MailAction): Promise<void>
   actOnSelected(action: MailAction): Promise<void>
   /** The address of an attachment. It soon stops working, so it is asked for at every press. */
-  attachmentAddress(message: MailMessage, attachmentId: string): Promise<string>
+  attachmentAddress(message: MailMessage, attachmentId: Id): Promise<string>
 }
 
 export type WritingActions = {

@@ -135,7 +135,7 @@ function counted(
   return {
     status: status && after(status, threads),
     accounts: keepSame(accounts, accounts.map(account =>
-      after(account, threads.filter(thread => thread.connection_id === account.connection_id)))),
+      after(account, threads.filter(thread => String(thread.connection_id) === String(account.connection_id))))),
   }
 }
 

@@ -1,4 +1,5 @@
 /** What the server would tell a person of, and which of it is new. */
+import type { Id } from '../api/answers.ts'
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { parseConversationLink } from '../api/refs.ts'
 import type { ConversationRef, InboxConversation } from '../api/types.ts'
@@ -17,8 +18,8 @@ export type UnreadNotification = {
 }
 
 type MailThread = {
-  connection_id?: string | null
-  thread_id: string
+  connection_id?: Id | null
+  thread_id: Id
   last_received_at?: string | null
   from_name?: string | null
   from_email?: string | null

@@ -54,7 +54,7 @@ export function MailFolderNav({ onCompose, header }: { onCompose?: () => void; h
               icon={<MailAccountAvatar account={account} />}
               label={account.display_name || account.connected_email}
               count={account.unread_count ?? 0}
-              isChosen={account.connection_id === chosen}
+              isChosen={String(account.connection_id) === chosen}
               onPress={() => void selectAccount(account.connection_id)}
             />
           ))}

@@ -116,7 +116,7 @@ function SearchBar({ hasMenu }: { hasMenu: boolean }) {
     const timer = setTimeout(() => search(), SEARCH_DELAY_MS)
     return () => clearTimeout(timer)
   }, [text, query])
-  const shown = accounts.find(account => account.connection_id === chosen) ?? accounts[0]
+  const shown = accounts.find(account => String(account.connection_id) === chosen) ?? accounts[0]
   const openDrawer = () => mail.getState().setDrawer(true)
   return (
     <div className={styles.search}>
@@ -168,7 +168,7 @@ function SelectionBar() {
 function SectionLine() {
   const isSearch = useMail(state => searchOf(state) !== '')
   const folder = useMail(state => state.folder)
-  const mailbox = useMail(state => state.accounts.find(one => one.connection_id === state.account)?.connected_email)
+  const mailbox = useMail(state => state.accounts.find(one => String(one.connection_id) === state.account)?.connected_email)
   const isUpdating = useMail(state => state.fromCache || (state.loading && state.threads.length > 0))
   return (
     <div className={styles.line}>

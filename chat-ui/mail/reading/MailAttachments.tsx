@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { Id } from '../../../chat-core/api/answers.ts'
 import type { MailMessage } from '../../../chat-core/api/mail.ts'
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
 import { Icon } from '../../icons/index.ts'
@@ -10,11 +11,11 @@ import styles from './thread.module.css'
 export function MailAttachments({ message }: { message: MailMessage }) {
   const { mail } = useStores()
   const { openLink } = useHost()
-  const [opening, setOpening] = useState<string | null>(null)
+  const [opening, setOpening] = useState<Id | null>(null)
   const [error, setError] = useState('')
   const attachments = message.attachments ?? []
 
-  async function open(id: string) {
+  async function open(id: Id) {
     setError('')
     setOpening(id)
     try {

@@ -42,8 +42,8 @@ function OpenThread({ onBack }: { onBack?: () => void }) {
   const toggle = ({ email_id: id }: MailMessage, isOpen: boolean) =>
     setFolds({
       ...folds,
-      expanded: toggled(folds.expanded, id, !isOpen),
-      collapsed: toggled(folds.collapsed, id, isOpen),
+      expanded: toggled(folds.expanded, String(id), !isOpen),
+      collapsed: toggled(folds.collapsed, String(id), isOpen),
     })
 
   const target = messages.findLast(message => message.direction === 'inbound') ?? messages.at(-1)
