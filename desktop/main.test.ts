@@ -80,7 +80,7 @@ test('closing hides the window while the tray item is there, until the app quits
   expect(close.preventDefault).toHaveBeenCalledTimes(1)
 })
 
-test('files on their way are asked for too, each thing by itself', async () => {
+test('files on their way and recordings are asked for too, each thing by itself', async () => {
   const { app, ask, becomeReady, did, system } = start()
   await becomeReady()
   await ask('zelto:unsaved', true)
@@ -95,6 +95,9 @@ test('files on their way are asked for too, each thing by itself', async () => {
   await ask('zelto:unsaved', false, 'files')
   app.emit('before-quit', quit)
   expect(quit.preventDefault).not.toHaveBeenCalled()
+  await ask('zelto:unsaved', true, 'recording')
+  app.emit('before-quit', quit)
+  await vi.waitFor(() => expect(did.slice(-2)).toEqual(['say Forkaste skjermopptaket?', 'quit']))
 })
 
 test('whoever keeps the page for one thing is asked about the others again, before a window that was hidden', async () => {

@@ -454,6 +454,10 @@ export const isOnItsWay = ({ sentAt, status }: AttachmentItem) =>
 const isUnsent = ({ error, sentAt, status }: AttachmentItem) =>
   sentAt !== undefined && (status === 'failed' || (status === 'cancelled' && error !== undefined))
 
+/** A recording of the screen that waits here exists nowhere else. Other files can be picked again. */
+export const isLoneRecording = ({ kind, status }: AttachmentItem) =>
+  kind === 'screen' && (status === 'staged' || status === 'failed')
+
 /** Changes when `sentPendingAttachments` has other items or one of them another status; progress leaves it alone. */
 export const sentPendingKey = (items: readonly AttachmentItem[], ref: ConversationRef) =>
   sentPendingAttachments(items, ref).map(({ id, status, sentAt }) => `${id}:${status}:${sentAt}`).join('|')

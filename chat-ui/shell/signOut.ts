@@ -1,4 +1,4 @@
-import { isOnItsWay } from '../../chat-core/attachments/queue.ts'
+import { isLoneRecording, isOnItsWay } from '../../chat-core/attachments/queue.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { halfWrittenKey } from '../../chat-core/storage/chatCache.ts'
 import type { Stores } from '../stores.tsx'
@@ -23,5 +23,6 @@ export function leaveAccount({ chat, shell }: Stores): void {
 /** Messages, files and drafts that only this device has. */
 export function countUnsent({ attachments, chat }: Stores): number {
   const { countOwnDrafts, pending } = chat.getState()
-  return pending.length + attachments.getState().items.filter(isOnItsWay).length + countOwnDrafts()
+  const files = attachments.getState().items.filter(item => isOnItsWay(item) || isLoneRecording(item))
+  return pending.length + files.length + countOwnDrafts()
 }
