@@ -72,7 +72,7 @@ function SocialPostMedia({ media, isSquare, permalink }: {
       aria-label={media.kind === 'video' ? 'Se filmen' : 'Se bildet'}
       onPress={() => void openLink(permalink)}
     >
-      <img src={media.poster} alt="" />
+      <img src={media.poster} alt="" draggable={false} />
       {media.kind === 'video' && <span className={styles.play} aria-hidden>▶</span>}
     </Pressable>
   )
@@ -80,6 +80,6 @@ function SocialPostMedia({ media, isSquare, permalink }: {
 
 function SocialPostAvatar({ post: { author, platform } }: { post: SocialPostEmbed }) {
   const look = classes(styles.avatar, platform === 'instagram' && styles.ring)
-  if (author.avatarUrl) return <img className={look} src={author.avatarUrl} alt="" />
+  if (author.avatarUrl) return <img className={look} src={author.avatarUrl} alt="" draggable={false} />
   return <span className={look} aria-hidden>{[...author.name || author.handle][0]?.toUpperCase()}</span>
 }

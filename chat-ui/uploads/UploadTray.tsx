@@ -85,7 +85,7 @@ function UploadThumb({ item, size }: { item: AttachmentItem; size: number }) {
   return (
     <span className={styles.thumb} style={{ width: size, height: size }}>
       {previewUri && !isBroken
-        ? <img src={previewUri} alt="" onError={() => setIsBroken(true)} />
+        ? <img src={previewUri} alt="" draggable={false} onError={() => setIsBroken(true)} />
         : <Icon name={type.startsWith('video/') ? 'video' : type.startsWith('audio/') ? 'mic' : 'file'} size={18} />}
     </span>
   )

@@ -9,7 +9,7 @@ export function LinkPreviewBox({ preview }: { preview: LinkPreview }) {
   return (
     <Pressable className={styles.box} role="link" onPress={() => void openLink(preview.url)}>
       {preview.image_url && (
-        <img className={styles.image} src={preview.image_url} alt={title || 'Forhåndsvisning'} loading="lazy" />
+        <img className={styles.image} src={preview.image_url} alt={title || 'Forhåndsvisning'} loading="lazy" draggable={false} />
       )}
       {preview.site_name && <Text as="div" lines={1} className={styles.site}>{preview.site_name}</Text>}
       {title && <Text as="div" lines={2} weight="600" size="secondary">{title}</Text>}

@@ -52,6 +52,7 @@ function PendingImage({ item, uri }: { item: AttachmentItem; uri: string }) {
       <img
         src={uri}
         alt=""
+        draggable={false}
         onError={() => setIsBroken(true)}
         onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => setSize({ width, height })}
       />
