@@ -68,4 +68,4 @@ const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('F
 
 /** Spreadsheets and word processors add a picture of the text that was copied. */
 const isFormattedText = (data: DataTransfer | null) =>
-  ['text/plain', 'text/html'].every(type => data?.types.includes(type))
+  data !== null && data.types.includes('text/html') && data.getData('text/plain').trim() !== ''
