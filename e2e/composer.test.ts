@@ -1,8 +1,8 @@
-import { writeFileSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
-import { fault, people, signIn, test } from './support/app.ts'
+import { downloadsOf, fault, people, signIn, test } from './support/app.ts'
 import { composer, message, openConversation, press, row, untilStill } from './support/page.ts'
 
 const text = (page: Page) => composer(page).inputValue()
@@ -103,7 +103,8 @@ test('a text that is being written stays with its conversation, also through a r
 })
 
 test('files are dropped and pasted into the conversation, and nowhere else', async ({ openApp }) => {
-  const { page, profile } = await openApp()
+  const app = await openApp()
+  const { page, profile } = app
   await signIn(page, people()[0]!)
   await openConversation(page, 'Produksjon')
   const file = join(profile, 'oppskrift.txt')
@@ -121,13 +122,16 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   await veil.waitFor()
   await drag('drop')
   await veil.waitFor({ state: 'detached' })
-  const paste = () => page.evaluate(() => {
+  const paste = (text?: string) => page.evaluate(text => {
     const clipboardData = new DataTransfer()
     clipboardData.items.add(new File(['bilde'], '', { type: 'image/png' }))
+    if (text) for (const type of ['text/plain', 'text/html']) clipboardData.setData(type, text)
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     document.activeElement!.dispatchEvent(event)
-  })
-  await paste()
+  }, text)
+  // A spreadsheet brings its cells as a picture, too; a picture may bring a text that says nothing.
+  await paste('Mel 12 kg')
+  await paste(' ')
   await expect.poll(() => waiting.count()).toBe(2)
   // What is meant for Nuvra doesn't go to the colleagues.
   await page.keyboard.press('Control+Alt+h')
@@ -140,7 +144,8 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   expect([await waiting.count(), await page.getByText('Redigerer melding').count()]).toEqual([2, 0])
   await page.getByPlaceholder('2 filer · skriv en bildetekst…').fill('Til i morgen')
   await press(page, 'Send 2 filer')
-  await message(page, 'Til i morgen').getByText('oppskrift.txt').waitFor()
+  // A double click saves it once.
+  await message(page, 'Til i morgen').getByRole('button', { name: 'Last ned oppskrift.txt' }).dblclick()
 
   files = [profile]
   await drag('dragEnter', 'dragOver', 'drop')
@@ -158,6 +163,7 @@ test('files are dropped and pasted into the conversation, and nowhere else', asy
   await drag('dragEnter', 'dragOver', 'drop')
   await composer(page).fill('Ingen filer her')
   expect([page.url(), await waiting.count(), await veil.count()]).toEqual([address, 0, 0])
+  expect(readdirSync(downloadsOf(app))).toEqual(['oppskrift.txt'])
 })
 
 test('typing draws neither the list nor a message nor a chip again', async ({ openApp }) => {

@@ -88,13 +88,16 @@ function FeedFileRow({ file }: { file: FeedFile }) {
   const { feedAttachments } = useStores()
   const openLink = useOpenLink()
   const [failed, setFailed] = useState(false)
+  const [isOpening, setOpening] = useState(false)
   const name = file.name ?? 'Fil'
   const open = () => {
+    if (isOpening) return
     setFailed(false)
-    feedAttachments.resolve(file).then(url => openLink(url), () => setFailed(true))
+    setOpening(true)
+    void feedAttachments.resolve(file).then(url => openLink(url), () => setFailed(true)).finally(() => setOpening(false))
   }
   return (
-    <Pressable className={styles.file} aria-label={`Åpne ${name}`} onPress={open}>
+    <Pressable className={styles.file} aria-label={`Åpne ${name}`} aria-busy={isOpening} onPress={open}>
       <span className={styles.extension} aria-hidden>{extensionBadge(name)}</span>
       <span className={styles.words}>
         <Text as="div" lines={1} weight="500">{name}</Text>

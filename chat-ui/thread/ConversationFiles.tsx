@@ -100,7 +100,7 @@ const FileRow = memo(function FileRow({ item, conversation, today, onClose }: Fi
   const name = item.name || 'fil'
   const sender = item.sender_label || displayNameFromEmail(item.sender_email ?? '')
   const place = { conversationId: conversation, messageSeq: item.message_seq, index: item.attachment?.index ?? 0 }
-  const { save, failed } = useSaveAttachment(place, name)
+  const { save, failed, isSaving } = useSaveAttachment(place, name)
   const isDocument = item.kind === 'drive'
   const isLocked = isDocument && !(available && document)
 
@@ -128,6 +128,7 @@ const FileRow = memo(function FileRow({ item, conversation, today, onClose }: Fi
       className={styles.row}
       aria-label={`${isDocument ? 'Åpne i Filer' : 'Åpne'}: ${name}`}
       hint={about.filter(Boolean).join(', ')}
+      aria-busy={isSaving}
       disabled={isLocked}
       data-file
       onPress={open}

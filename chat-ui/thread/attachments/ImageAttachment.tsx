@@ -16,7 +16,7 @@ export function ImageAttachment({ place, attachment }: AttachmentProps) {
   const [isAsked, setIsAsked] = useState(false)
   const isWanted = loadsAlone || isAsked
   const { url, failed, reload } = useAttachmentUrl(place, isWanted)
-  const { save, failed: hasNotSaved, canSave } = useSaveAttachment(place, attachment.name || 'bilde')
+  const { save, failed: hasNotSaved, isSaving, canSave } = useSaveAttachment(place, attachment.name || 'bilde')
   const size = formatFileSize(attachment.size_bytes)
   const about = size && ` · ${size}`
   return (
@@ -37,6 +37,7 @@ export function ImageAttachment({ place, attachment }: AttachmentProps) {
         <Pressable
           className={styles.save}
           aria-label={attachment.name ? `Last ned ${attachment.name}` : 'Last ned bildet'}
+          aria-busy={isSaving}
           onPress={save}
         >
           <Icon name="download" size={13} />
