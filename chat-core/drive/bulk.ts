@@ -105,7 +105,7 @@ export async function downloadFiles(world: BulkWorld & SavingWorld, fileIds: rea
   drive.setState({ actionError: null })
   for (const file of files) {
     try {
-      await downloadDriveFile(world, file.file_id, file.filename)
+      await downloadDriveFile(world, file.file_id, file)
       saved += 1
     } catch (error) {
       if (!isCurrent()) return saved

@@ -2,22 +2,27 @@
 import { refusePage, ZeltoHttpError } from '../api/client.ts'
 import { getFileContent } from '../api/drive.ts'
 import { driveErrorText } from '../api/driveErrors.ts'
+import type { DriveFile } from '../api/driveRecords.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { loadDocumentBlob, type LoadedDocument, type LoadOptions } from '../documents/loading.ts'
 import type { SaveDocument } from '../documents/saving.ts'
 
 type VersionOption = { versionId?: string | null }
+/** What the record says of a document, or of its version. */
+type Saved = Pick<DriveFile, 'filename' | 'mime_type'>
+
+const isWebPage = ({ filename, mime_type: type }: Saved) => /^text\/html\b/i.test(type ?? '') || /\.html?$/i.test(filename)
 
 function load(
   chat: ChatStore,
   fileId: string,
-  { name, versionId, ...options }: LoadOptions & VersionOption & { name?: string },
+  { saved, versionId, ...options }: LoadOptions & VersionOption & { saved?: Saved },
 ): Promise<LoadedDocument> {
   const { download, signal } = options
   return loadDocumentBlob(chat, async client => {
     const response = await getFileContent(client, fileId, { versionId, download, signal })
-    // It would be saved under the document's name.
-    if (name && !/\.html?$/i.test(name)) refusePage(response)
+    // A login page would be saved under the document's name.
+    if (saved && !isWebPage(saved)) refusePage(response)
     return response
   }, options)
 }
@@ -45,12 +50,12 @@ export type SavingWorld = { chat: ChatStore; saveDocument: SaveDocument }
 export async function downloadDriveFile(
   { chat, saveDocument }: SavingWorld,
   fileId: string,
-  name: string,
+  saved: Saved,
   { versionId }: VersionOption = {},
 ): Promise<void> {
-  const { url, release } = await load(chat, fileId, { name, versionId, download: true })
+  const { url, release } = await load(chat, fileId, { saved, versionId, download: true })
   try {
-    await saveDocument(url, name)
+    await saveDocument(url, saved.filename)
   } finally {
     setTimeout(release, SAVE_MS)
   }

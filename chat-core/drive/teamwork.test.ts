@@ -4,7 +4,7 @@ import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { systemClock } from '../clock.ts'
-import { moveFiles, renameDriveFolder, renameFile, restoreFiles, trashFiles } from './bulk.ts'
+import { downloadFiles, moveFiles, renameDriveFolder, renameFile, restoreFiles, trashFiles } from './bulk.ts'
 import { createDriveCommentsStore } from './comments.ts'
 import { createDriveGrantsStore } from './grants.ts'
 import { watchSpaceChanges } from './spaceChanges.ts'
@@ -97,6 +97,19 @@ test.each(changes.flatMap(([what, ...rest]) => [[what, 'at once', ...rest], [wha
     expect([shown(room), room.drive.getState().actionError]).toEqual([expected, null])
   },
 )
+
+test('a web page is saved whatever it is called, a login page never', async () => {
+  const room = await openRoom(INGRID)
+  const saved: string[] = []
+  const world = { ...room, saveDocument: async (_url: string, name: string) => void saved.push(name) }
+  for (const type of ['text/html', 'text/plain']) await room.add(`som ${type.slice(5)}`, '<h1>Hei</h1>', type)
+  await room.drive.getState().refresh()
+  const ids = () => room.drive.getState().files.map(file => file.file_id)
+  expect(await downloadFiles(world, ids())).toBe(2)
+  office.workspace.faults.add({ path: '/content', status: 200, body: 'Logg inn', headers: { 'content-type': 'text/html' } })
+  expect(await downloadFiles(world, ids())).toBe(1)
+  expect(saved.toSorted()).toEqual(['som html', 'som html', 'som plain'])
+})
 
 test('a folder that couldn\'t be made isn\'t told as made because of a namesake', async () => {
   const room = await openRoom(INGRID)

@@ -164,8 +164,8 @@ function useSaving(file: DriveFile, version: DriveVersion | undefined) {
   const { file_id: fileId, current_version_id: current } = file
   async function save() {
     setState({ of: current, error: null })
-    const { filename } = version ?? file
-    const saved = downloadDriveFile(stores, fileId, filename, { versionId: version?.version_id ?? current })
+    const { filename, mime_type = file.mime_type } = version ?? file
+    const saved = downloadDriveFile(stores, fileId, { filename, mime_type }, { versionId: version?.version_id ?? current })
     const failed = (error: unknown) => ({ of: current, error: notSavedText(error, 'Kunne ikke laste ned dokumentet.') })
     setState(await saved.then(() => null, failed))
   }
