@@ -181,10 +181,14 @@ test('a change is made once, and its result reaches its own message, whatever wa
   workspace.faults.clear()
   workspace.faults.add({ path: '/assistant/apply', delay: 30, status: 500, times: 1, body: { error: 'Ikke nå.' } })
   await state().send('Følg opp en ordre')
-  const failing = state().applyProposal(last().id)
+  const failed = { thread: state().active!.id, answer: last().id }
+  const failing = state().applyProposal(failed.answer)
   state().startNew()
   await failing
   expect(told()).toEqual([expect.stringMatching(/^Nuvra, «.+»: Ikke nå\.$/)])
+  await state().open(failed.thread)
+  await state().dismissProposal(failed.answer)
+  expect(told()).toEqual([])
   await state().open(id)
 
   // The next answer knows it.

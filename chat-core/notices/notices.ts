@@ -22,6 +22,8 @@ export type Notice = {
 export type Outcome = {
   /** Where it was started, such as one card or one document. */
   place: string
+  /** Tells it apart from other things that were started there: the next try takes away only what is about the same one. */
+  key?: string
   /** Names whom or what it is about, for somebody who is busy with something else by now. */
   about: string
   text: string
@@ -36,7 +38,7 @@ export type NoticeState = {
   show(notice: Omit<Notice, 'at'>, ttlMs?: number): void
   /**
    * Tells an outcome, unless its place is on the screen and says it there. What went wrong stays until it was read, or
-   * tried again: whoever tells no success dismisses the place when the next try begins.
+   * tried again: whoever tells no success dismisses its key, or else the place, when the next try begins.
    */
   tell(outcome: Outcome): void
   /** This place is on the screen, and says what comes of what is started there. Answers how to leave it. */
@@ -65,9 +67,9 @@ export function createNoticeStore(clock: Clock = systemClock): NoticeStore {
       set(state => ({ notices: [...without(state.notices, key), { ...notice, at: clock.now() }] }))
       if (!notice.retrying && ttlMs > 0) timers.set(key, clock.setTimeout(() => get().dismiss(key), ttlMs))
     },
-    tell({ place, about, text, tone, failures }) {
-      if ([...watched].some(one => one.place === place)) return get().dismiss(place)
-      get().show({ key: place, text: `${about}: ${text}`, tone, retrying: false, failures }, tone === 'error' ? 0 : READING_MS)
+    tell({ place, key = place, about, text, tone, failures }) {
+      if ([...watched].some(one => one.place === place)) return get().dismiss(key)
+      get().show({ key, text: `${about}: ${text}`, tone, retrying: false, failures }, tone === 'error' ? 0 : READING_MS)
     },
     watch(place) {
       const mine = { place }

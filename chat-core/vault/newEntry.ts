@@ -5,8 +5,14 @@ import { newIn, sendOnce, type LostTry } from '../sendOnce.ts'
 /** Puts the entry that somebody is writing into the vault, once, however often they press. */
 export function createNewEntry() {
   let begun: { lost: LostTry<VaultInput, readonly string[]> | null } = { lost: null }
+  let number = 1
 
   return {
+    /** Tells apart the entries that somebody writes, without naming them. */
+    get number() {
+      return number
+    },
+
     async save(client: ApiClient, input: VaultInput): Promise<VaultSecret> {
       // The next entry may be begun before this try ends.
       const mine = begun
@@ -34,6 +40,7 @@ export function createNewEntry() {
     /** Somebody begins another one, or the vault is emptied: a lost try holds the value that was typed. */
     forget() {
       begun = { lost: null }
+      number += 1
     },
   }
 }

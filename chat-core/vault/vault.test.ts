@@ -164,6 +164,20 @@ test('what was lost of one entry changes none that is begun later, nor one in an
   expect(names(vault().secrets)).toEqual(expect.arrayContaining(['Safen', 'Bankkortet', 'Dagboken']))
 })
 
+test('what is told of one change goes when that one is tried again, and no other', async () => {
+  const { notices, vault } = await openVault()
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  await vault().open('kortterminal')
+  office.workspace.faults.add({ path: '/secrets/kortterminal/', method: 'POST', status: 400, body: {}, times: 2 })
+  await vault().share(JONAS, 'view')
+  await vault().setStatus('disabled')
+  const both = ['Team-hvelv: Kunne ikke dele oppføringen.', 'Team-hvelv: Kunne ikke endre status.']
+  expect(told()).toEqual(both)
+  await vault().save({ ...input, scope: 'company', value: 'x' }, { company: 'solbakken' })
+  expect(told()).toEqual(both)
+  expect([await vault().share(JONAS, 'view'), told()]).toEqual([true, both.slice(1)])
+})
+
 test('whoever reads elsewhere that an entry got no answer hears that it may be there', async () => {
   const { notices, vault } = await openVault()
   office.workspace.faults.add({ path: '/vault/secrets', method: 'POST', status: 503 })

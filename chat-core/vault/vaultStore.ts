@@ -147,10 +147,12 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
 
     /**
      * Sends a change. Its answer counts for the entry, company and account that it was made for: `apply` runs while
-     * that entry is still open, and a failure that has no place on the screen any more comes as a notice.
+     * that entry is still open, and a failure that has no place on the screen any more comes as a notice. `thing` names what
+     * is changed: trying that again takes its notice away.
      */
     async function write<Answer>(
       company: string,
+      thing: string,
       failed: string,
       send: (client: ApiClient) => Promise<Answer>,
       done: (answer: Answer, isOpen: () => boolean) => void,
@@ -159,6 +161,8 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
       const mine = (writing = {})
       const entry = opened
       const { epoch } = get()
+      const key = `vault ${thing}`
+      notices.getState().dismiss(key)
       set({ saving: true, saveError: null })
       try {
         const answer = await send(clientFor(company))
@@ -175,7 +179,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         }
         // Nothing of the vault outlives its screen, so neither the entry's name nor the server's words are told.
         const text = isUnanswered(error) ? saveError : failed
-        notices.getState().tell({ place: isOpen ? OPEN_ENTRY : 'vault', about: 'Team-hvelv', text, tone: 'error' })
+        notices.getState().tell({ place: isOpen ? OPEN_ENTRY : 'vault', key, about: 'Team-hvelv', text, tone: 'error' })
         return null
       } finally {
         if (writing === mine) writing = null
@@ -184,10 +188,11 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
 
     const writeEntry = (
       company: string,
+      thing: string,
       { value }: Partial<VaultInput>,
       send: (client: ApiClient) => Promise<VaultSecret>,
       unanswered?: string,
-    ) => write(company, 'Kunne ikke lagre oppføringen.', send, secret => {
+    ) => write(company, thing, 'Kunne ikke lagre oppføringen.', send, secret => {
       if (value) set(forgetValue())
       const { active } = get()
       if (active?.secret.secret_id === secret.secret_id) set({ active: { ...active, secret } })
@@ -356,7 +361,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
 
       async save(input, { company }) {
         if (get().saving) return null
-        const saved = await writeEntry(company, input, client => newEntry.save(client, input), MAYBE_SAVED)
+        const saved = await writeEntry(company, `new ${newEntry.number}`, input, client => newEntry.save(client, input), MAYBE_SAVED)
         // The answer may have got lost on its way back: the list then shows whether there is a new entry.
         if (!saved) void get().refresh()
         return saved
@@ -364,7 +369,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
 
       async saveChanges(changes, { company, id }) {
         if (get().saving) return null
-        return writeEntry(company, changes, async client => {
+        return writeEntry(company, id, changes, async client => {
           // The server takes all fields.
           const { secret } = await getVaultSecret(client, id)
           return updateVaultSecret(client, id, { ...vaultFieldsOf(secret), ...changes })
@@ -374,9 +379,9 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
       async setStatus(status) {
         const { active, saving } = get()
         if (!active || saving) return false
-        const { company } = active
-        const send = (client: ApiClient) => setVaultSecretStatus(client, active.secret.secret_id, status).then(() => true)
-        const done = await write(company, 'Kunne ikke endre status.', send, (_answer, isOpen) => {
+        const { company, secret: { secret_id: id } } = active
+        const send = (client: ApiClient) => setVaultSecretStatus(client, id, status).then(() => true)
+        const done = await write(company, `${id} status`, 'Kunne ikke endre status.', send, (_answer, isOpen) => {
           const now = get().active
           const secret = { ...(isOpen() && now ? now.secret : active.secret), status }
           if (isOpen() && now) set({ ...forgetValue(), active: { ...now, secret } })
@@ -390,7 +395,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         if (!active || saving) return false
         const { company, secret: { secret_id: id } } = active
         const send = (client: ApiClient) => shareVaultSecret(client, id, email, level).then(() => true)
-        const done = await write(company, 'Kunne ikke dele oppføringen.', send, (_answer, isOpen) => {
+        const done = await write(company, `${id} ${email}`, 'Kunne ikke dele oppføringen.', send, (_answer, isOpen) => {
           const now = get().active
           if (!isOpen() || !now) return
           const others = now.shares.filter(one => one.grantee_email !== email)
@@ -405,7 +410,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
         if (!active || saving) return false
         const { company, secret: { secret_id: id } } = active
         const send = (client: ApiClient) => unshareVaultSecret(client, id, email).then(() => true)
-        const done = await write(company, 'Kunne ikke fjerne delingen.', send, (_answer, isOpen) => {
+        const done = await write(company, `${id} ${email}`, 'Kunne ikke fjerne delingen.', send, (_answer, isOpen) => {
           const now = get().active
           if (!isOpen() || !now) return
           set({ active: { ...now, shares: now.shares.filter(one => one.grantee_email !== email) } })
