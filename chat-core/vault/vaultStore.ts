@@ -81,6 +81,8 @@ export type VaultState = VaultFields & {
   open(id: string): Promise<void>
   /** The entry that couldn't be read. */
   openAgain(): Promise<void>
+  /** Brings the open entry up to date. It stays as it is when that fails. */
+  renew(): Promise<void>
   close(): void
   reveal(): Promise<void>
   /** Also drops a value that is on its way. */
@@ -309,6 +311,7 @@ export function createVaultStore(chat: ChatStore, { notices, clock = systemClock
       },
 
       openAgain: () => get().open(asked),
+      renew: readAgain,
 
       close() {
         opened = null

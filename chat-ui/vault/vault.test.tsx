@@ -112,6 +112,26 @@ test('an entry that was begun before the new account has its company goes into t
   expect(save.mock.calls).toEqual([[entry, { company: 'solbakken' }]])
 })
 
+test('the form opens at once, and what nobody has touched in it takes what a colleague has written since', async () => {
+  const { chat, page, press, type, vault } = await show()
+  const secret = { secret_id: 'ovn', name: 'Ovnen', notes: 'Står i kjelleren', username: 'drift', can_manage: true, status: 'active' }
+  const saveChanges = vi.fn(async () => null)
+  const active = { company: 'solbakken', secret, shares: [] }
+  await act(async () => {
+    chat.setState({ company: 'solbakken' })
+    vault.setState({ active, saveChanges, renew: async () => {} })
+  })
+  await press('Rediger')
+  const fields = () => [...page.querySelectorAll<HTMLInputElement>('[role=dialog] :is(input, textarea)')].map(field => field.value)
+  await type('[role=dialog] [placeholder=Valgfritt]', 'drift2')
+  const written = { ...secret, notes: 'Står i kjelleren\nNøkkel hos Jonas', username: 'vakt' }
+  await act(async () => vault.setState({ active: { ...active, secret: written } }))
+  expect(fields()).toEqual(expect.arrayContaining(['Ovnen', 'drift2', 'Står i kjelleren\nNøkkel hos Jonas']))
+  await type('[role=dialog] [placeholder^="Hva den brukes til"]', 'Nøkkel hos Jonas')
+  await press('Lagre')
+  expect(saveChanges.mock.calls).toEqual([[{ username: 'drift2', notes: 'Nøkkel hos Jonas' }, { company: 'solbakken', id: 'ovn' }]])
+})
+
 test('of an entry only what was changed is saved, and a copied value goes off the clipboard again', async () => {
   const copySecret = vi.fn(async (_text: string) => {})
   const { chat, page, press, type, vault } = await show({ copySecret })
