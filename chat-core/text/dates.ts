@@ -12,6 +12,13 @@ export function formatListTime(time: Time, now: Date = new Date()): string {
   return dayMonth(date)
 }
 
+/** The same, but a date of another year has it: "05.03.2025". For what may be years old. */
+export function formatListTimeAndYear(time: Time, now: Date = new Date()): string {
+  const date = read(time)
+  const isOld = date !== null && daysBetween(date, now) >= 7 && date.getFullYear() !== now.getFullYear()
+  return isOld ? dayMonthYear(date) : formatListTime(time, now)
+}
+
 /** "14:30". */
 export const formatClock = (time: Time) => write(time, clock)
 

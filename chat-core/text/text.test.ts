@@ -2,7 +2,9 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { Conversation } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
 import { filterCompanies, normalizeCompanies, pickCompany } from './companies.ts'
-import { daySeparatorLabel, formatDayAndClock, formatEndDay, formatListTime, greetingFor, isSameDay, todayLabel } from './dates.ts'
+import {
+  daySeparatorLabel, formatDayAndClock, formatEndDay, formatListTime, formatListTimeAndYear, greetingFor, isSameDay, todayLabel,
+} from './dates.ts'
 import { fileTypeLabel, formatFileSize } from './fileTypes.ts'
 import { guestBadge } from './guests.ts'
 import { linkify } from './links.ts'
@@ -48,6 +50,15 @@ describe('times and days', () => {
   ])('at %s "%s" is greeted with "%s"', (clock, name, greeting) => {
     const now = new Date(`2026-03-29T${clock}`)
     expect([greetingFor(name, now), todayLabel(now)]).toEqual([greeting, 'Søndag 29. mars'])
+  })
+
+  test.each([
+    ['2027-01-03T10:00', '2023-12-22T08:05', '22.12.2023'],
+    ['2026-12-31T10:00', '2026-12-22T08:05', '22.12'],
+    ['2027-01-03T10:00', '2026-12-30T08:05', 'ons.'],
+    ['2027-01-03T10:00', '2027-01-03T08:05', '08:05'],
+  ])('seen at %s, %s is "%s" where things may be years old', (now, time, text) => {
+    expect(formatListTimeAndYear(time, new Date(now))).toBe(text)
   })
 
   test('a day with its clock, and days that are the same', () => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import type { VaultScope, VaultSecret } from '../../chat-core/api/vault.ts'
-import { formatListTime } from '../../chat-core/text/dates.ts'
+import { formatListTimeAndYear } from '../../chat-core/text/dates.ts'
 import { vaultListScopes, vaultScopeHints, vaultScopesFor, vaultTypeLabel } from '../../chat-core/vault/labels.ts'
 import { Icon } from '../icons/index.ts'
 import {
@@ -117,7 +117,7 @@ function VaultRow({ secret, onOpen }: { secret: VaultSecret; onOpen: () => void 
           {secret.agent_enabled && <StatusPill label="AI" tone="accent" />}
           {!secret.can_reveal && !isDisabled && <StatusPill label="Kun bruk" />}
         </span>
-        <Text size="meta" tone="muted">{formatListTime(secret.updated_at)}</Text>
+        <Text size="meta" tone="muted">{formatListTimeAndYear(secret.updated_at)}</Text>
       </span>
     </Pressable>
   )

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import type { VaultAuditEvent } from '../../chat-core/api/vault.ts'
-import { formatListTime } from '../../chat-core/text/dates.ts'
+import { formatListTimeAndYear } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { vaultActionLabel } from '../../chat-core/vault/labels.ts'
 import { EmptyText, ErrorLine, Text } from '../kit/index.ts'
@@ -32,7 +32,7 @@ function LoggedEvent({ event }: { event: VaultAuditEvent }) {
         </Text>
         <Text lines={1} size="secondary" tone="muted">{actorOf(event)}</Text>
       </span>
-      <Text size="meta" tone="muted">{formatListTime(event.created_at)}</Text>
+      <Text size="meta" tone="muted">{formatListTimeAndYear(event.created_at)}</Text>
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type ClipboardEvent as CopyEvent, type ReactNode } from 'react'
 import type { VaultSecret, VaultStatus } from '../../chat-core/api/vault.ts'
-import { formatListTime } from '../../chat-core/text/dates.ts'
+import { formatListTimeAndYear } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { vaultLevelLabel } from '../../chat-core/vault/labels.ts'
 import { revealSecondsLeft, vaultRevealMs } from '../../chat-core/vault/vaultStore.ts'
@@ -173,7 +173,7 @@ function Facts({ secret }: { secret: VaultSecret }) {
   const openLink = useOpenLink()
   const { created_by: creator, owner_email: owner, source, target_url: address } = secret
   const tags = (secret.tags ?? '').split(',').map(tag => tag.trim()).filter(Boolean).join(' · ')
-  const created = formatListTime(secret.created_at)
+  const created = formatListTimeAndYear(secret.created_at)
   const openAddress = () =>
     void openLink(address!, { key: 'vault-link', failed: 'Kunne ikke åpne adressen.' })
   return (
@@ -184,7 +184,7 @@ function Facts({ secret }: { secret: VaultSecret }) {
       <VaultField label="Tagger" value={tags} />
       <VaultField label="Eier" value={owner && `${displayNameFromEmail(owner)} · ${owner}`} />
       <VaultField label="Min tilgang" value={vaultLevelLabel(secret.my_level)} />
-      <VaultField label="Sist rotert" value={formatListTime(secret.last_rotated_at)} />
+      <VaultField label="Sist rotert" value={formatListTimeAndYear(secret.last_rotated_at)} />
       <VaultField label="Opprettet" value={created && creator ? `${created} av ${displayNameFromEmail(creator)}` : created} />
       <VaultField label="Kilde" value={source === 'manual' ? '' : source} />
     </dl>
