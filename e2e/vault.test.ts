@@ -21,6 +21,19 @@ test('a secret is kept, shown and shared, and the disk never learns it', async (
   await press(page, 'Ny oppføring')
   await page.getByRole('textbox', { name: 'Navn', exact: true }).fill('Ovnen')
   const value = page.getByRole('textbox', { name: 'Verdi', exact: true })
+  // What is marked in it isn't handed out: the middle button of the mouse pastes what was marked before.
+  await page.getByRole('textbox', { name: 'Navn', exact: true }).press('Control+a')
+  await value.fill(secret)
+  await value.press('Control+a')
+  await expect.poll(() => value.evaluate((field: HTMLTextAreaElement) => field.selectionEnd - field.selectionStart)).toBe(secret.length)
+  const address = page.getByRole('textbox', { name: 'Adresse', exact: true })
+  await address.click({ button: 'middle' })
+  await expect.poll(() => address.inputValue()).toBe('Ovnen')
+  await address.fill('')
+  // What is typed at once takes the place of what was marked.
+  await value.press('Control+a')
+  await page.keyboard.type('ny')
+  await expect.poll(() => value.inputValue()).toBe('ny')
   await value.fill(secret.slice(0, 9))
   // What opens behind the dialog gets none of it.
   const behind = composer(page)

@@ -112,6 +112,22 @@ test('an entry that was begun before the new account has its company goes into t
   expect(save.mock.calls).toEqual([[entry, { company: 'solbakken' }]])
 })
 
+test.each([
+  ['hemmelig\n', 'hemmelig'], [' hemmelig ', ' hemmelig '], ['linje 1\nlinje 2\n', 'linje 1\nlinje 2\n'],
+])('a value pasted as %j is kept as %j', async (pasted, value) => {
+  const { chat, press, type, vault } = await show()
+  const save = vi.fn(async () => null)
+  await act(async () => {
+    chat.setState({ company: 'solbakken' })
+    vault.setState({ save })
+  })
+  await press('Ny')
+  await type('[placeholder^="Hva er dette"]', 'Ovnen')
+  await type('[aria-label=Verdi]', pasted)
+  await press('Legg til')
+  expect(save.mock.calls).toEqual([[expect.objectContaining({ value }), { company: 'solbakken' }]])
+})
+
 test('the form opens at once, and what nobody has touched in it takes what a colleague has written since', async () => {
   const { chat, page, press, type, vault } = await show()
   const secret = { secret_id: 'ovn', name: 'Ovnen', notes: 'Står i kjelleren', username: 'drift', can_manage: true, status: 'active' }
