@@ -118,7 +118,9 @@ export async function listInboxDocuments(
   { tab = 'needs_you', limit = inboxPageSize, offset = 0, q, signal }: ListOptions = {},
 ) {
   const answer = await scoped(client, company).get(WORKBENCH, { query: { company, tab, limit, offset, q }, signal })
-  const rows = listIn(answer, 'rows', isInboxDocument)
+  // Some servers leave out a list that would be empty.
+  const isBare = isRecord(answer) && isRecord(answer.counts) && answer.rows === undefined
+  const rows = isBare ? [] : listIn(answer, 'rows', isInboxDocument)
   const { counts, has_more, offset: from } = answer as { counts?: Partial<InboxCounts>; has_more?: boolean; offset?: number }
   return { rows, counts: countsIn(counts), hasMore: has_more === true, offset: from ?? offset }
 }

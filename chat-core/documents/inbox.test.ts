@@ -124,6 +124,28 @@ describe('the open document', () => {
     expect(get().note).toBe('')
   })
 
+  test('keeps a note that a colleague was faster than, but none that was saved', async () => {
+    const { get, shown } = await open()
+    await shown
+    const [first, second] = get().rows
+    const colleague = await open()
+    await colleague.shown
+    await get().open(first!.document_id)
+    get().write('Ring leverandøren')
+    await colleague.get().open(first!.document_id)
+    await colleague.get().act('mark_reviewed')
+    await get().refresh({ quiet: true })
+    await eventually(() => expect(get().detail?.outcome?.status).toBeTruthy())
+    expect(get().note).toBe('Ring leverandøren')
+
+    await get().open(second!.document_id)
+    get().write('Sett på')
+    office.workspace.faults.add({ path: '/api/commands', cut: true, times: 2 })
+    await get().act('mark_reviewed')
+    await eventually(() => expect(get().detail?.outcome?.status).toBeTruthy())
+    expect(get().note).toBe('')
+  })
+
   test('shows no result of another, which is told all the same', async () => {
     const { get, notices, shown, wire } = await open()
     await shown
@@ -146,6 +168,31 @@ describe('the open document', () => {
     await get().open(second!.document_id)
     expect(get().note).toBe('Feil leverandør')
   })
+})
+
+test('after the last document of a page comes the page before', async () => {
+  const { get, shown } = await open()
+  await shown
+  const { db } = office.workspace.core
+  const columns = db.all<{ name: string }>('PRAGMA table_info(inbox_documents)').map(({ name }) => name).filter(name => name !== 'document_id')
+  const [{ document_id: id }] = get().rows as [{ document_id: string }]
+  const missing = 31 - get().counts.needs_you
+  for (let copy = 0; copy < missing; copy += 1) {
+    db.run(`INSERT INTO inbox_documents (document_id, ${columns.join()}) SELECT ?, ${columns.join()} FROM inbox_documents WHERE document_id = ?`, `copy-${copy}`, id)
+  }
+  await get().refresh()
+  get().page(1)
+  await eventually(() => expect(get()).toMatchObject({ offset: 30, loading: false, rows: { length: 1 } }))
+  await get().open(get().rows[0]!.document_id)
+  await get().act('mark_reviewed')
+  expect([get().offset, get().rows.length, get().counts.needs_you]).toEqual([0, 30, 30])
+})
+
+test('an answer that has counts and no rows is an empty inbox', async () => {
+  office.workspace.faults.add({ path: '/workbench', status: 200, body: { counts: { all: 0 } } })
+  const { get, shown } = await open()
+  await shown
+  expect(get()).toMatchObject({ rows: [], countsKnown: true, error: null })
 })
 
 test('the list stays with the screen when the chat goes to another company, and ends with the account', async () => {

@@ -8,7 +8,7 @@ import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { OriginalDocumentView } from '../documents/OriginalDocumentView.tsx'
 import {
   classes, ErrorLine, LabelValueRow, Middle, Over, PillButton, PrimaryPillButton, SectionHeader, Spinner, StatusPill,
-  TabStrip, Text, useWindowSize,
+  TabStrip, Text, TextArea, useWindowSize,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
 import { useToldHere } from '../useToldHere.ts'
@@ -92,6 +92,7 @@ function Summary({ document }: { document: InboxDocument }) {
 function Review({ document }: { document: InboxDocument }) {
   const ai = useInbox(state => state.detail?.ai)
   const outcome = useInbox(state => state.detail?.outcome)
+  const note = useInbox(state => state.note)
   const isPurchase = isOrderConfirmation(document)
   return (
     <>
@@ -105,6 +106,10 @@ function Review({ document }: { document: InboxDocument }) {
         <section>
           <SectionHeader label="Behandlingen er fullført" />
           <Text as="p">{[outcome.actor, formatDayAndClock(outcome.at)].filter(Boolean).join(' · ')}</Text>
+          {/* Somebody else was faster. */}
+          {note.trim() && (
+            <TextArea readOnly label="Notatet ditt ble ikke lagret" hint="Du kan kopiere det til du lukker dokumentet." value={note} />
+          )}
         </section>
       )}
       {!isPurchase && !outcome?.status && <Handling document={document} />}

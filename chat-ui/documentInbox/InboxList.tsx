@@ -20,6 +20,7 @@ export function InboxList() {
   const rows = useStill(useInbox(state => state.rows))
   const offset = useInbox(state => state.offset)
   const isLoading = useInbox(state => state.loading)
+  const isComing = useInbox(state => state.loading || hasOthers(state))
   const hasMore = useInbox(state => state.hasMore)
   const isEmpty = useInbox(isInboxEmpty)
   const emptyText = useInbox(inboxEmptyText)
@@ -29,7 +30,7 @@ export function InboxList() {
   return (
     <ScrollArea className={styles.rows} shows={`${list} ${offset}`} onKeyDown={event => walkRows(event, '[data-document]')}>
       {isEmpty && <WelcomeCard />}
-      {rows.length === 0 && isLoading && <Middle><Spinner size={24} /></Middle>}
+      {rows.length === 0 && isComing && <Middle><Spinner size={24} /></Middle>}
       {rows.length === 0 && !isEmpty && emptyText && <EmptyText text={emptyText} />}
       <div role="list" aria-label="Dokumenter">
         {rows.map(row => <DocumentRow key={row.document_id} document={row} today={today} />)}
@@ -44,9 +45,13 @@ export function InboxList() {
   )
 }
 
+/** The last document of a page was handled, and another page is on its way. */
+const hasOthers = ({ error, hasMore, offset }: DocumentInboxState) => !error && (hasMore || offset > 0)
+
 /** '' while nobody knows yet whether there is anything. */
-function inboxEmptyText({ company, countsKnown, counts, error, loading, q, tab }: DocumentInboxState): string {
-  if (loading || error) return ''
+function inboxEmptyText(state: DocumentInboxState): string {
+  const { company, countsKnown, counts, error, loading, q, tab } = state
+  if (loading || error || hasOthers(state)) return ''
   if (!company) return 'Velg et selskap for å se dokumentinnboksen.'
   if (!countsKnown) return ''
   if (q) return 'Ingen dokumenter passer søket.'
