@@ -55,6 +55,11 @@ export async function postSpace(client: ApiClient, body: Pick<DriveSpace, 'name'
   return record(await client.post(path`/spaces`, body, { query: companyQuery(client) }), 'space')
 }
 
+/** The person's own room. The server makes it when there is none yet, so asking twice is safe. */
+export async function ownPersonalSpace(client: ApiClient): Promise<DriveSpace> {
+  return record(await client.forCompany('').post(path`/spaces`, { kind: 'personal' }), 'space')
+}
+
 export async function listSpaceGrants(client: ApiClient, spaceId: string): Promise<DriveGrant[]> {
   const answer = await authRetryGet(client, path`/spaces/${spaceId}/grants`, { query: companyQuery(client) })
   return rows(answer, 'grant')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ENVIRONMENTS } from '../../common/settings.ts'
-import { getDriveFile, postFolder, trashFile, updateDriveFile, uploadVersion } from '../api/drive.ts'
+import { getDriveFile, listAllSpaces, postFolder, trashFile, updateDriveFile, uploadVersion } from '../api/drive.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -165,6 +165,17 @@ test("the person's own library is made when it is missing", async () => {
   expect(source).toMatchObject({ space: { kind: 'personal' }, folder: { name: 'Artifacts' } })
   expect(needsArtifactsFolder(artifacts.getState())).toBe(false)
   expect(await artifacts.getState().ensureFolder()).toBe(source)
+})
+
+test('whoever has no room yet gets one for their library, and only one', async () => {
+  office.workspace.core.db.run(`DELETE FROM drive_spaces WHERE owner = ?`, JONAS)
+  const { artifacts, client } = await openLibrary(JONAS)
+  await artifacts.getState().refresh()
+  // Stored, but the answer gets lost.
+  office.workspace.faults.add({ path: '/api/drive/spaces', method: 'POST', cut: true, times: 1 })
+  expect([await artifacts.getState().ensureFolder(), artifacts.getState().error]).toEqual([null, expect.stringContaining('Prøv igjen')])
+  expect(await artifacts.getState().ensureFolder()).toMatchObject({ space: { kind: 'personal' }, folder: { name: 'Artifacts' } })
+  expect((await listAllSpaces(client)).filter(({ kind }) => kind === 'personal')).toHaveLength(1)
 })
 
 test('the library of the open account ends with it', async () => {
