@@ -233,7 +233,7 @@ test('words whose file arrives while the page ends, or soon after, are no draft 
   saveDraft(ref, 'Halvveis')
   const caption = { conversationId: ref, isUploading: true, hasLeft: true }
   const arrive = (name: string) => postAttachment(client, ref, file(name), { clientToken: name })
-  keepCaptions(['før', 'etter', 'aldri'].map(name => ({ ...caption, text: `Tekst ${name}`, upload: name })))
+  keepCaptions(['før', 'etter', 'aldri'].map(name => ({ ...caption, name, text: `Tekst ${name}`, upload: name })))
   const kept = async () => (await cache.loadDrafts(session)).map(({ body }) => body)
   await eventually(async () => expect(await kept()).toHaveLength(4))
   await arrive('før')
@@ -255,6 +255,34 @@ test('words whose file arrives while the page ends, or soon after, are no draft 
     lookAgain()
     expect(text()).toBe('Halvveis\nTekst aldri')
   })
+})
+
+test('where the list names no tokens, only a later message with the same file and words is the one', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const { fetch } = createWire(office.workspace, INGRID)
+  const world = {
+    cache,
+    fetch: async (...call: Parameters<typeof fetch>) => {
+      const answer = await fetch(...call)
+      if (!/\/messages\?/.test(call[0])) return answer
+      return new Response((await answer.text()).replace(/"client_token":"[^"]*"/g, '"client_token":null'), answer)
+    },
+  }
+  const chat = await office.signIn(INGRID, world)
+  const ref = await openDirect(chat)
+  const { client, keepCaptions, session } = chat.getState()
+  const post = (name: string, body: string, clientToken: string) =>
+    postAttachment(client, ref, file(name), { body, clientToken }).then(() => chat.getState().refreshThread())
+  const sent = (name: string, text: string, upload: string) =>
+    ({ conversationId: ref, isUploading: true, hasLeft: true, name, text, upload })
+  await post('plan.pdf', 'Se vedlagt', 'i går')
+  keepCaptions([sent('plan.pdf', 'Se vedlagt', 'aldri'), sent('tall.pdf', 'Her er tallene', 'fremme')])
+  await post('tall.pdf', 'Her er tallene', 'fremme')
+  await post('andre tall.pdf', 'Se vedlagt', 'noe annet')
+  await eventually(async () => expect(await cache.loadDrafts(session)).toHaveLength(2))
+  const restarted = await office.signIn(INGRID, { ...world, clock: fastClock() })
+  await eventually(() => expect(restarted.getState().drafts.getState().texts[ref]).toBe('Se vedlagt'))
+  await eventually(async () => expect(await cache.loadDrafts(session)).toEqual([]))
 })
 
 test('words whose file fails after another account has opened wait for their own', async () => {

@@ -422,12 +422,12 @@ export function createAttachmentQueue(
     tellUnsentOf(items, before.items)
     const account = openAccount()
     chat.getState().keepCaptions(items.flatMap(item => {
-      const { id, caption, conversationId, progress, status } = item
+      const { id, caption, conversationId, name, progress, status } = item
       // Refused files have no job, and only the open account has any of them.
       const isOurs = (jobs.get(id)?.account ?? account) === account
       if (!caption || !isOurs || !isOnItsWay(item)) return []
       const isUploading = status === 'uploading'
-      return [{ upload: id, conversationId, text: caption, isUploading, hasLeft: isUploading && progress === 1 }]
+      return [{ upload: id, conversationId, text: caption, name, isUploading, hasLeft: isUploading && progress === 1 }]
     }))
   })
   return store

@@ -227,8 +227,8 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       secure: isSecret(ref),
       known: isSecret(ref) ? undefined : known.get(ref),
     }))
-    const sent = captions.onTheirWay().map(({ conversationId, text: body, upload, hasLeft }): KeptDraft =>
-      ({ conversationId, body, upload, hasLeft, secure: isSecret(conversationId) }))
+    const sent = captions.kept().map((draft): KeptDraft =>
+      (isSecret(draft.conversationId) ? { ...draft, secure: true, name: undefined } : draft))
     const older = locked.filter(draft => draft.upload || !unsaved.has(draft.conversationId))
     void cache.saveDrafts(session, [...older, ...captions.returning(), ...written, ...sent])
   }

@@ -201,6 +201,8 @@ export type FileCaption = {
   upload: string
   conversationId: ConversationRef
   text: string
+  /** The file's. */
+  name: string
   /** Its file arrives even when another account opens. */
   isUploading: boolean
   /** All of it is on its way. */

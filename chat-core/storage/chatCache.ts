@@ -36,6 +36,10 @@ export type KeptDraft = OwnText & {
   upload?: string
   /** All of the file was on its way, so that it may still arrive after the page has ended. */
   hasLeft?: boolean
+  /** The file's. */
+  name?: string
+  /** The newest message when all of it had left. */
+  after?: number
 }
 
 /** What the chat draws at once after a start, before the server has answered. */
