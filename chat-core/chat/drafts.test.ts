@@ -137,6 +137,24 @@ test.each(['row', 'message'])('what is sent elsewhere leaves the field when the 
   await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))
 })
 
+test('the same word twice is two messages', async () => {
+  const { pc, phone, ref } = await setUp()
+  const { openConversation, refreshConversations, saveDraft, send } = pc.getState()
+  await openConversation(ref)
+  saveDraft(ref, 'Ja')
+  await eventually(async () => expect(await phone.reads()).toBe('Ja'))
+  await pause()
+  const sent = send('Ja')
+  saveDraft(ref, '')
+  saveDraft(ref, 'Ja')
+  await sent
+  for (const _answer of [1, 2, 3]) {
+    await refreshConversations()
+    await pause()
+  }
+  expect([field(pc, ref), await phone.reads()]).toEqual(['Ja', 'Ja'])
+})
+
 test('who was offline for a while saves by themselves, and writes over nobody', async () => {
   const { pc, phone, ref, wire } = await setUp()
   const { openConversation, refreshConversations, saveDraft } = pc.getState()

@@ -61,17 +61,17 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
   const writtenIn = (ref: ConversationRef, row: Conversation | undefined) =>
     unsaved.has(ref) || get().activeId === ref || !row ? textOf(ref) : (row.draft?.text ?? '')
 
-  function note(ref: ConversationRef, text: string, isOurs: boolean): void {
+  function note(ref: ConversationRef, text: string, { isOurs = false, newest = newestSeq(get(), ref) } = {}): void {
     const sending = [...get().pending.filter(entry => !entry.failed), ...captions.onTheirWay()]
     const isSending = sending.some(entry => entry.conversationId === ref)
-    known.set(ref, { texts: [text], isOurs: isOurs && text !== '', seq: isSending ? undefined : newestSeq(get(), ref) })
+    known.set(ref, { texts: [text], isOurs: isOurs && text !== '', seq: isSending ? undefined : newest })
   }
   function show(ref: ConversationRef, stored: string): void {
     const before = known.get(ref)
     // The server keeps no spaces at the ends, but the person goes on from them.
     if (textOf(ref).trim() !== stored) setText(ref, stored)
     else if (before?.texts.includes(stored)) return
-    note(ref, stored, false)
+    note(ref, stored)
     // What goes on from an earlier text may have been sent since that one.
     const goesOn = before?.texts.some(text => text && stored.startsWith(text))
     if (goesOn) known.set(ref, { ...known.get(ref)!, seq: before!.seq })
@@ -171,7 +171,8 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       heardAt.set(ref, clock.now())
     }
     if (verdict === 'save') {
-      note(ref, text, true)
+      const newest = Math.max(newestSeq(get(), ref), answer.conversation.last_message_seq ?? 0)
+      note(ref, text, { isOurs: true, newest })
       if (textOf(ref).trim() !== text) return true
       clock.clearTimeout(unsaved.get(ref))
       unsaved.delete(ref)
@@ -257,7 +258,10 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       saveLater(ref)
       if (text.trim()) return keepSoon()
       // Sent: nothing may claim that there is still a draft, not even after a quick restart or on another device.
-      const mayBeThere = findRow(get().conversations, ref)?.draft || known.get(ref)?.texts.some(Boolean)
+      const draft = known.get(ref)
+      const mayBeThere = findRow(get().conversations, ref)?.draft || draft?.texts.some(Boolean)
+      // Whoever writes the same once more means it.
+      if (draft) known.set(ref, { ...draft, seq: undefined })
       if (mayBeThere) {
         showOnRow(ref)
         void save(ref)
