@@ -1,16 +1,28 @@
 import { EventEmitter } from 'node:events'
-import { resolve } from 'node:path'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createAttachments } from './attachments.ts'
 import { createFakePlatform } from './testing/fakePlatform.ts'
 
-beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+let folder: string
+beforeEach(() => {
+  vi.useFakeTimers()
+  folder = mkdtempSync(join(tmpdir(), 'zelto-downloads-'))
+})
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true, force: true })
+})
 
-const downloaded = (name: string) => resolve('/downloads', name)
+/** What lies in the folder for downloads: the names with their texts. */
+const downloaded = () =>
+  Object.fromEntries(readdirSync(folder).map(name => [name, readFileSync(join(folder, name), 'utf8')]))
 
 function open(serve = (): Response => new Response('bytes')) {
   const fake = createFakePlatform({ serve })
+  fake.platform.app.getPath = () => folder
   const window = new fake.platform.Window({})
   const session = window.webContents.session as typeof window.webContents.session & EventEmitter
   const asked: string[] = []
@@ -32,7 +44,13 @@ function open(serve = (): Response => new Response('bytes')) {
         cancel: () => void item.emit('done', {}, 'cancelled'),
       })
       session.emit('will-download', {}, item)
-      return { item, end: (state = 'completed') => item.emit('done', {}, state) }
+      return {
+        item,
+        end(state = 'completed', text = '') {
+          if (dirname(item.path) === folder) writeFileSync(item.path, text)
+          item.emit('done', {}, state)
+        },
+      }
     },
   }
 }
@@ -43,12 +61,34 @@ test('two downloads of one name and address end in two files, each reported with
   const results = Promise.all([1, 2].map(() => attachments.downloadAttachment(address, '../rapport.pdf')))
   const own = begin(['blob:zelto://app/1'])
   const [first, second] = [begin([asked[0]!, 'https://elsewhere.example/1']), begin([asked[1]!])]
-  expect([first.item.path, second.item.path]).toEqual(['_rapport.pdf', '_rapport (2).pdf'].map(downloaded))
   // What a page saves by itself asks nobody where, either.
-  expect([own.item.path, begin(['blob:zelto://app/2']).item.path]).toEqual(['foreslått.pdf', 'foreslått (2).pdf'].map(downloaded))
-  second.end('interrupted')
-  first.end()
-  expect([(await results).toSorted(), did]).toEqual([[false, true], [`reveal ${downloaded('_rapport.pdf')}`]])
+  own.end('completed', 'egen')
+  second.end('completed', 'to')
+  await vi.waitFor(() => expect(Object.keys(downloaded())).toEqual(['_rapport.pdf', 'foreslått.pdf']))
+  first.end('completed', 'en')
+  expect(await results).toEqual([true, true])
+  expect(did).toEqual(['_rapport.pdf', '_rapport (2).pdf'].map(name => `reveal ${join(folder, name)}`))
+  expect(downloaded()).toEqual({ '_rapport.pdf': 'to', '_rapport (2).pdf': 'en', 'foreslått.pdf': 'egen' })
+})
+
+test('a name that another program takes meanwhile stays its own, and what was broken off leaves nothing', async () => {
+  const { attachments, begin, asked } = open()
+  const address = 'https://files.example/1'
+  const result = attachments.downloadAttachment(address, 'Faktura 77.pdf')
+  const { end } = begin(asked)
+  writeFileSync(join(folder, 'Faktura 77.pdf'), 'fra nettleseren')
+  // It has its name, though nothing can be found there. Windows lets only administrators make links.
+  const isLinked = process.platform !== 'win32'
+  if (isLinked) symlinkSync(join(folder, 'borte'), join(folder, 'Faktura 77 (2).pdf'))
+  end('completed', 'fra samtalen')
+  expect(await result).toBe(true)
+  if (isLinked) rmSync(join(folder, 'Faktura 77 (2).pdf'))
+  const kept = { 'Faktura 77.pdf': 'fra nettleseren', [`Faktura 77 (${isLinked ? 3 : 2}).pdf`]: 'fra samtalen' }
+  expect(downloaded()).toEqual(kept)
+
+  const broken = attachments.downloadAttachment(address, 'film.mp4')
+  begin(asked).end('interrupted', 'halv')
+  expect([await broken, downloaded()]).toEqual([false, kept])
 })
 
 test('a page hears whether what it saved itself is on the disk, whenever it asks', async () => {
@@ -72,8 +112,11 @@ test('a page hears whether what it saved itself is on the disk, whenever it asks
 
 test('a download without a name takes the suggested one, and one that takes too long is no success', async () => {
   const { attachments, begin, asked } = open()
+  const named = attachments.downloadAttachment('https://files.example/1', '')
+  begin(asked).end()
+  expect([await named, downloaded()]).toEqual([true, { 'foreslått.pdf': '' }])
   const result = attachments.downloadAttachment('https://files.example/1', '')
-  expect(begin(asked).item.path).toBe(downloaded('foreslått.pdf'))
+  begin(asked)
   await vi.advanceTimersByTimeAsync(30_000)
   expect(await result).toBe(false)
 })
@@ -87,7 +130,7 @@ test('the save panel starts in the downloads, whatever the sender called the fil
   const { item, end } = begin(asked)
   end()
   expect([await saved, item.path]).toEqual([true, '/valgt/sted.png'])
-  expect(showPanel.mock.lastCall).toMatchObject([{}, { defaultPath: downloaded('_.._.ssh_config') }])
+  expect(showPanel.mock.lastCall).toMatchObject([{}, { defaultPath: join(folder, '_.._.ssh_config') }])
   expect(did).toEqual([])
 
   // The person has chosen a place, and has to hear that nothing is there.
