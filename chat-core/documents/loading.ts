@@ -22,13 +22,19 @@ export type LoadOptions = {
 }
 
 export const MOST_PREVIEWED = 25 * 1_048_576
-const MOST_SAVED = 100 * 1_048_576
+export const MOST_SAVED = 100 * 1_048_576
 
 const tooLargeToShowText = 'Filen er for stor til å vises i appen.'
 export const noPreviewText = 'Denne filtypen kan ennå ikke forhåndsvises i appen.'
-const tooLargeToOpenText = 'Filen er for stor til å åpnes i appen.'
 
 export type PreviewKind = 'image' | 'pdf' | 'none'
+
+/** There is more in it than the app can hold at once. */
+export class DocumentTooLarge extends Error {
+  constructor() {
+    super('Filen er for stor til å åpnes i appen.')
+  }
+}
 
 /** How a file can be shown; `reason` tells the person why it can't. */
 export function previewKindFor(type: string | null | undefined, size: number | null | undefined): {
@@ -82,7 +88,7 @@ export async function readBodyWithLimit(
 ): Promise<Uint8Array<ArrayBuffer>[]> {
   if (Number(response.headers.get('content-length')) > maxBytes) {
     cancelResponseBody(response)
-    throw new Error(tooLargeToOpenText)
+    throw new DocumentTooLarge()
   }
   const reader = response.body?.getReader()
   if (!reader) return []
@@ -98,7 +104,7 @@ export async function readBodyWithLimit(
       })
       if (done) return pieces
       size += value.byteLength
-      if (size > maxBytes) throw new Error(tooLargeToOpenText)
+      if (size > maxBytes) throw new DocumentTooLarge()
       pieces.push(value)
     }
   } finally {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DocumentTooLarge } from './loading.ts'
 import { createDocumentSaver, notSavedText } from './saving.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -35,4 +36,6 @@ test('many documents all get to the disk, and one that doesn\'t is told', async 
   expect(others).toEqual([])
   expect(notSavedText(failure!.reason, 'Kunne ikke laste ned a.pdf.'))
     .toBe('Kunne ikke laste ned a.pdf. Se om disken er full, eller om mappen for nedlastinger er låst.')
+  expect(notSavedText(new DocumentTooLarge(), 'Kunne ikke laste ned a.pdf.'))
+    .toBe('Kunne ikke laste ned a.pdf. Filen er for stor: appen kan laste ned filer på opptil 100 MB.')
 })

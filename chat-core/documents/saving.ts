@@ -1,5 +1,6 @@
 /** Documents that the page holds, on their way to the disk. */
 import { sleep, systemClock, type Clock } from '../clock.ts'
+import { DocumentTooLarge, MOST_SAVED } from './loading.ts'
 
 /** Puts what is at an object address into the folder for downloads. Rejects when it isn't there afterwards. */
 export type SaveDocument = (url: string, name: string) => Promise<void>
@@ -7,8 +8,11 @@ export type SaveDocument = (url: string, name: string) => Promise<void>
 class DocumentNotSaved extends Error {}
 
 /** What the person reads: `text` says what was tried. */
-export const notSavedText = (error: unknown, text: string): string =>
-  error instanceof DocumentNotSaved ? `${text} Se om disken er full, eller om mappen for nedlastinger er låst.` : text
+export function notSavedText(error: unknown, text: string): string {
+  if (error instanceof DocumentNotSaved) return `${text} Se om disken er full, eller om mappen for nedlastinger er låst.`
+  if (!(error instanceof DocumentTooLarge)) return text
+  return `${text} Filen er for stor: appen kan laste ned filer på opptil ${MOST_SAVED / 1_048_576} MB.`
+}
 
 /** The engine takes ten in a second from a page, and drops further ones without a word. */
 const PAUSE_MS = 110
