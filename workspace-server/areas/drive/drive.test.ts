@@ -40,19 +40,19 @@ test('a folder lists folders first and files in Norwegian order, each once over 
 test('one key makes one file, and a version made from an old state is refused', async () => {
   const ingrid = as('Ingrid')
   const room = await roomOf(ingrid, 'Mine filer')
-  const upload = () => ingrid('POST', `/spaces/${room}/files`, form('notat.txt', 'første'), { 'Idempotency-Key': 'k1' })
+  const upload = () => ingrid('POST', `/spaces/${room}/files`, form('notat "endelig".txt', 'første'), { 'Idempotency-Key': 'k1' })
   const [{ file }, again] = await Promise.all([upload(), upload()])
   expect(again.file).toEqual(file)
-  expect(titles(await ingrid('GET', `/spaces/${room}/files`))).toEqual(['notat.txt'])
+  expect(titles(await ingrid('GET', `/spaces/${room}/files`))).toEqual(['notat "endelig".txt'])
 
   const add = (revision: number) =>
     ingrid('POST', `/files/${file.file_id}/versions`, form('nytt.txt', 'andre', { revision: String(revision) }))
   const next = (await add(file.revision)).file
-  expect(next).toMatchObject({ title: 'notat.txt', filename: 'nytt.txt', version_no: 2, revision: file.revision + 1 })
+  expect(next).toMatchObject({ title: 'notat "endelig".txt', filename: 'nytt.txt', version_no: 2, revision: file.revision + 1 })
   expect(await add(file.revision)).toMatchObject({ status: 409 })
 
   const back = await ingrid('POST', `/files/${file.file_id}/versions/${file.current_version_id}/promote`, next)
-  expect(back.file).toMatchObject({ filename: 'notat.txt', version_no: 1 })
+  expect(back.file).toMatchObject({ filename: 'notat "endelig".txt', version_no: 1 })
   expect((await add(back.file.revision)).file.version_no).toBe(3)
   const { versions } = await ingrid('GET', `/files/${file.file_id}/versions`)
   expect(versions.map((version: any) => version.version_no)).toEqual([3, 2, 1])

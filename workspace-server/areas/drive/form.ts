@@ -37,8 +37,10 @@ async function spool(c: Call, { bodies }: Core, id: string): Promise<{ file: New
   let file: Promise<NewVersion> | undefined
   const form = new Busboy({ headers: { 'content-type': contentType }, limits: { files: 1 } })
   form.on('field', (name, value) => void (fields[name] = value))
-  form.on('file', (_name, stream, filename, _encoding, mimeType) => {
+  form.on('file', (_name, stream, sentName, _encoding, mimeType) => {
     part = stream
+    // As browsers write it.
+    const filename = sentName.replaceAll('%22', '"')
     file = bodies.write(id, stream).then(size => ({ id, size, filename, mimeType: mimeTypeOf(mimeType) }))
     file.catch(() => {})
   })
