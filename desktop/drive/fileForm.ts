@@ -4,8 +4,15 @@ import { ReadableStream } from 'node:stream/web'
 import type { UpstreamInit } from '../proxy/upstream.ts'
 import { contentTypeOf } from './contentTypes.ts'
 
-/** A form with one file in it, read while it is sent. A `FormData` would be held in memory whole. */
-export function fileForm(handle: FileHandle, name: string): Pick<UpstreamInit, 'headers' | 'body'> {
+/**
+ * A form with one file in it, read while it is sent. A `FormData` would be held in memory whole. When `isWhole` says no at
+ * the end, the form stays without one, and no server takes it.
+ */
+export function fileForm(
+  handle: FileHandle,
+  name: string,
+  isWhole: () => Promise<boolean>,
+): Pick<UpstreamInit, 'headers' | 'body'> {
   const boundary = `zelto-${randomUUID()}`
   async function* parts() {
     yield Buffer.from(
@@ -13,6 +20,7 @@ export function fileForm(handle: FileHandle, name: string): Pick<UpstreamInit, '
         `Content-Type: ${contentTypeOf(name)}\r\n\r\n`,
     )
     yield* handle.createReadStream({ start: 0, autoClose: false })
+    if (!(await isWhole())) throw new Error('the file was changed while it was sent')
     yield Buffer.from(`\r\n--${boundary}--\r\n`)
   }
   return {

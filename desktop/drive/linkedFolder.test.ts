@@ -131,6 +131,28 @@ test('a file that somebody still writes ends up whole', async () => {
   await arrives('Ingrid', [...before, 'logg.txt 11', 'logg.txt 5'].toSorted())
 })
 
+test('of a file that is written into while it goes up only the new version arrives, and the old one may come back', async () => {
+  const before = await filesOf('Ingrid')
+  const linked = start()
+  await linked.link()
+  // More than one piece, so that the rest is read after the change.
+  const [old, next] = ['g', 'n'].map(letter => letter.repeat(300_000))
+  let isChanged = false
+  network = (path, send) => {
+    if (path.endsWith('/files') && !isChanged) {
+      isChanged = true
+      put('regnskap.csv', next!)
+    }
+    return send()
+  }
+  put('regnskap.csv', old!)
+  await eventually(() => expect(log).toContain('could not take regnskap.csv: it was changed or taken away'))
+  await arrives('Ingrid', [...before, 'regnskap.csv 300000'].toSorted())
+  await eventually(() => expect(log).toContain('regnskap.csv is in your Drive'))
+  put('fra kopien.csv', old!)
+  await arrives('Ingrid', [...before, 'regnskap.csv 300000', 'fra kopien.csv 300000'].toSorted())
+})
+
 test('without a network a file waits, and a lost answer makes no second one', async () => {
   const before = await filesOf('Ingrid')
   const linked = start()
