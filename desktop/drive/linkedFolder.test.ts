@@ -14,7 +14,7 @@ import { createFakePlatform } from '../testing/fakePlatform.ts'
 import type { DriveCall } from './calls.ts'
 import { createLinkedFolder, type LinkedFolder } from './linkedFolder.ts'
 
-const PACE = { everyMs: 20, tries: 50, firstPauseMs: 400, longestPauseMs: 500 }
+const PACE = { everyMs: 20, tries: 50, firstPauseMs: 400, longestPauseMs: 500, lookMs: 30 }
 
 let workspace: Workspace
 let profile: string
@@ -151,6 +151,52 @@ test('of a file that is written into while it goes up only the new version arriv
   await eventually(() => expect(log).toContain('regnskap.csv is in your Drive'))
   put('fra kopien.csv', old!)
   await arrives('Ingrid', [...before, 'regnskap.csv 300000', 'fra kopien.csv 300000'].toSorted())
+})
+
+test('a folder that is made anew, or comes after the start, is watched as soon as it is there', async () => {
+  const before = await filesOf('Ingrid')
+  const lieThere = (name: string, text: string) => {
+    put(name, text)
+    utimesSync(join(folder, name), 0, 0)
+  }
+  lieThere('gammel.txt', 'lå her')
+  const first = start()
+  await first.link()
+  await first.consider('gammel.txt')
+  await rm(folder, { recursive: true })
+  await eventually(async () => expect((await first.status()).watching).toBe(false))
+  mkdirSync(folder)
+  // One came meanwhile, the other is only back.
+  put('ny.txt', 'kom nå')
+  lieThere('gammel.txt', 'lå her')
+  await arrives('Ingrid', [...before, 'ny.txt 7'].toSorted())
+  // Too quick for anybody to see that it was away.
+  await rm(folder, { recursive: true })
+  mkdirSync(folder)
+  put('rask.txt', 'kom fort')
+  const files = [...before, 'ny.txt 7', 'rask.txt 8'].toSorted()
+  await arrives('Ingrid', files)
+  first.stop()
+
+  await rm(folder, { recursive: true })
+  const second = start()
+  expect(await second.reset()).toMatchObject({ folder, watching: false })
+  const disk = join(profile, 'disk')
+  mkdirSync(disk)
+  writeFileSync(join(disk, 'på disken.txt'), 'lå der')
+  utimesSync(join(disk, 'på disken.txt'), 0, 0)
+  renameSync(disk, folder)
+  await eventually(async () => expect((await second.status()).watching).toBe(true))
+  await second.consider('på disken.txt')
+  put('fra kamera.txt', 'bilde')
+  await arrives('Ingrid', [...files, 'fra kamera.txt 5'].toSorted())
+
+  // Who is signed out isn't watched again.
+  await rm(folder, { recursive: true })
+  second.stop()
+  mkdirSync(folder)
+  await quiet()
+  expect((await second.status()).watching).toBe(false)
 })
 
 test('without a network a file waits, and a lost answer makes no second one', async () => {

@@ -29,8 +29,10 @@ const isPartial = (name: string) => PARTIAL.includes(extname(name).toLowerCase()
 /** Null when nothing is there, or no plain file: a link may lead to something that its owner never meant to share. */
 export async function lookAt(path: string): Promise<LocalFile | null> {
   const stats = await lstat(path, { bigint: true }).catch(() => null)
-  return stats?.isFile() ? { path, size: Number(stats.size), mark: markOf(stats) } : null
+  return stats?.isFile() ? fileOf(path, stats) : null
 }
+
+const fileOf = (path: string, stats: BigIntStats): LocalFile => ({ path, size: Number(stats.size), mark: markOf(stats) })
 
 const markOf = ({ ino, size, mtimeNs }: BigIntStats) => `${ino} ${size} ${mtimeNs}`
 
@@ -47,18 +49,21 @@ export async function settle(path: string, { everyMs, tries }: Pace): Promise<Lo
 }
 
 /**
- * Adds the marks of everything in the folder to `marks`, without reading any of it. What is written from now on stays
- * out, and so does an unfinished download: both arrive later.
+ * Looks at all files in the folder without reading any of them, except unfinished downloads, which arrive under another
+ * name. `isBeingWritten`: somebody wrote into it just now, or does so later.
  */
-export async function markAll(folder: string, marks: Set<string>): Promise<void> {
+export async function lookAtAll(
+  folder: string,
+  see: (file: LocalFile, isBeingWritten: boolean) => void,
+): Promise<void> {
   const began = BigInt(Date.now() - CLOCK_STEP) * 1_000_000n
   const names = (await readdir(folder)).filter(name => !isPartial(name))
   const next = names.values()
   const worker = async () => {
     for (const name of next) {
-      const stats = await lstat(join(folder, name), { bigint: true }).catch(() => null)
-      const isWritten = stats && stats.mtimeNs >= began && stats.ctimeNs >= began
-      if (stats?.isFile() && !isWritten) marks.add(markOf(stats))
+      const path = join(folder, name)
+      const stats = await lstat(path, { bigint: true }).catch(() => null)
+      if (stats?.isFile()) see(fileOf(path, stats), stats.mtimeNs >= began && stats.ctimeNs >= began)
     }
   }
   await Promise.all(Array.from({ length: LOOKS_AT_ONCE }, worker))

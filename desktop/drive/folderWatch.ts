@@ -1,0 +1,146 @@
+/**
+ * Hears of everything that comes into one folder, also when that isn't there for a while: a disk may be plugged in later,
+ * and a folder deleted and made anew.
+ */
+import { statSync, watch, type BigIntStats, type FSWatcher } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { messageOf } from '../errors.ts'
+import { lookAtAll, type LocalFile } from './localFiles.ts'
+
+/** A look at all that lies in the folder, and until when it lasts. */
+type Look = { folder: string; disk: bigint; done: Promise<void> }
+
+export function createFolderWatch({ hear, log, everyMs }: {
+  /** Something happened to the file of this name. */
+  hear: (name: string) => void
+  log: (message: string) => void
+  /** How often to look whether the folder is still the same. No event tells that on every system. */
+  everyMs: number
+}) {
+  let folder = ''
+  let watcher: FSWatcher | null = null
+  /** Which folder the watcher stands in, since another one may have its path by now. Null in doubt. */
+  let place: string | null = null
+  /** Counts the starts and stops, since only the last one holds. */
+  let turn = 0
+  let timer: NodeJS.Timeout | undefined
+  let complaint = ''
+  /** Files that are no arrivals: they lay there before, or are dealt with. By their marks. */
+  let known = new Set<string>()
+  /** The same by name and size: when a disk comes back, its files may have other marks. */
+  let names = new Set<string>()
+  /** What `known` is about. */
+  let looked: Look | null = null
+
+  function know(file: LocalFile): void {
+    known.add(file.mark)
+    names.add(nameOf(file))
+  }
+
+  /** The new one begins before the old one ends, so that nothing arrives unseen between them. */
+  function replace(next: FSWatcher | null): void {
+    watcher?.close()
+    watcher = next
+  }
+
+  function begin(): void {
+    const watched = folder
+    let found: BigIntStats
+    try {
+      found = statSync(watched, { bigint: true })
+      const next = watch(watched, { persistent: false }, (_event, name) => {
+        // On Linux this may be the folder's own name, and say that it has gone.
+        if (name === basename(watched)) place = null
+        if (name !== null) hear(name)
+      })
+      next.on('error', error => {
+        log(`watch failed: ${error.message}`)
+        if (watcher === next) replace(null)
+      })
+      const isSame = watcher !== null && place === placeOf(found)
+      replace(next)
+      place = placeOf(found)
+      complaint = ''
+      if (isSame && looked?.folder === watched) return
+    } catch (error) {
+      replace(null)
+      const text = `cannot watch ${watched}: ${messageOf(error)}`
+      if (text !== complaint) log(text)
+      complaint = text
+      return
+    }
+    log(`watching ${watched}`)
+    const isBack = looked?.folder === watched && looked.disk === found.dev
+    const look: Look = { folder: watched, disk: found.dev, done: Promise.resolve() }
+    looked = look
+    look.done = (isBack ? findNew(look) : learnAll(look))
+      .catch(error => log(`cannot read ${watched}: ${messageOf(error)}`))
+  }
+
+  /** What lies there already is no arrival. */
+  async function learnAll(look: Look): Promise<void> {
+    known = new Set()
+    names = new Set()
+    await lookAtAll(look.folder, (file, isBeingWritten) => {
+      // That arrives later.
+      if (!isBeingWritten && looked === look) know(file)
+    })
+  }
+
+  /** What has come while nobody could watch. */
+  async function findNew(look: Look): Promise<void> {
+    const arrived: string[] = []
+    await lookAtAll(look.folder, file => {
+      if (names.has(nameOf(file))) know(file)
+      else arrived.push(basename(file.path))
+    })
+    if (looked === look) arrived.forEach(hear)
+  }
+
+  function plan(): void {
+    timer = setTimeout(() => void lookAgain(), everyMs)
+    timer.unref()
+  }
+
+  async function lookAgain(): Promise<void> {
+    const mine = turn
+    const now = await stat(folder, { bigint: true }).then(placeOf, () => null)
+    if (mine !== turn) return
+    if (now === null) replace(null)
+    else if (!watcher || now !== place) begin()
+    plan()
+  }
+
+  return {
+    isOn: () => watcher !== null,
+    /** Once it is known what lay in the folder before. */
+    ready: async () => looked?.done,
+    know,
+    isKnown(file: LocalFile): boolean {
+      const isKnown = known.has(file.mark)
+      // It may have another name now.
+      if (isKnown) know(file)
+      return isKnown
+    },
+    start(wanted: string): void {
+      turn += 1
+      clearTimeout(timer)
+      folder = wanted
+      begin()
+      plan()
+    },
+    /** What comes from now on belongs to nobody. */
+    stop(): void {
+      turn += 1
+      clearTimeout(timer)
+      replace(null)
+      looked = null
+    },
+  }
+}
+
+/** Numbers of deleted folders are given out again, so their time belongs to it. */
+const placeOf = ({ dev, ino, birthtimeNs }: BigIntStats) => `${dev} ${ino} ${birthtimeNs}`
+
+const nameOf = ({ path, size }: LocalFile) => `${size} ${basename(path)}`
