@@ -1,6 +1,6 @@
 /** What a person wants to be told of. All their clients read the same record. */
 import type { ApiClient } from '../api/client.ts'
-import type { ConversationRef } from '../api/types.ts'
+import type { ConversationKind, ConversationRef } from '../api/types.ts'
 import { readProfileSettings, type ProfileSettings } from '../profile/profile.ts'
 import { recordOf } from '../values.ts'
 
@@ -63,18 +63,22 @@ export const NOTIFICATIONS_KEY = 'chatNotifications'
 /** What holds for a notification of this type, from this conversation, at this moment. */
 export function effectiveNotificationPrefs(
   prefs: NotificationPrefs,
-  type: NotificationType,
+  type: NotificationType | ConversationKind,
   ref: ConversationRef | null = null,
   now: number = Date.now(),
 ): NotificationChoices {
   const { types, conversations, delivery: _, ...own } = prefs
-  const merged = { ...defaultChoices, ...own, ...types?.[type], ...(ref && conversations?.[ref]) }
+  const merged = { ...defaultChoices, ...own, ...types?.[type as NotificationType], ...(ref && conversations?.[ref]) }
   const isLetThrough = !isMuted(merged.muteUntil, now) || (type === 'mentions' && merged.mentions)
   return {
     ...merged,
-    enabled: own.enabled !== false && merged.enabled && !isMuted(own.muteUntil ?? 0, now) && isLetThrough,
+    enabled: !isSilent(prefs, now) && merged.enabled && isLetThrough,
   }
 }
+
+/** Whether nothing at all is to be told, whatever was chosen for a type or a conversation. */
+export const isSilent = ({ enabled, muteUntil = 0 }: NotificationPrefs, now: number = Date.now()): boolean =>
+  enabled === false || isMuted(muteUntil, now)
 
 const isMuted = (until: number, now: number) => until === -1 || until > now
 
