@@ -9,6 +9,7 @@ import { canEditMessage, canFileToDocuments, createMessageActions, filingResultT
 import { findRow } from './rows.ts'
 import { bodies, directWith, INGRID, JONAS, signIn } from './testing/client.ts'
 import { fastClock } from './testing/clock.ts'
+import { eventually } from './testing/office.ts'
 
 let workspace: Workspace
 let ingrid: ChatStore
@@ -104,6 +105,17 @@ test('a conversation is marked read from the list, and a message is pinned', asy
   workspace.faults.add({ path: '/pin-message', status: 500, times: 2 })
   await actions.pinMessage(null)
   expect(shown()).toEqual(['Kunne ikke løsne meldingen'])
+
+  // Another one is pinned before the second try.
+  const [first, last] = [ingrid.getState().thread!.messages.at(-2)!, newest()]
+  workspace.faults.add({ path: '/pin-message', status: 500, times: 1 })
+  const older = actions.pinMessage(first.message_seq)
+  await eventually(() => expect(shown()).toEqual(['Kunne ikke feste meldingen. Prøver igjen …']))
+  await actions.pinMessage(last.message_seq)
+  await older
+  await ingrid.getState().refreshThread()
+  expect(ingrid.getState().thread?.pinnedMessage?.message_seq).toBe(last.message_seq)
+  expect(shown()).toEqual([])
 })
 
 test.each([

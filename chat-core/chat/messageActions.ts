@@ -40,8 +40,14 @@ export function createMessageActions(
   const rows = createRowChanges(get, set)
   const forward = createForwarding(chat)
 
-  const attempt = (key: string, texts: RetryTexts, action: () => Promise<unknown>, retry: boolean) =>
-    runWithRetryToast(notices, key, texts, action, { retry, gate: get().client.gate, sleep: ms => sleep(clock, ms) })
+  /** The last press for each conversation. What is pinned there is pinned for everybody, so no older press may come after it. */
+  const pins = new Map<ConversationRef, symbol>()
+
+  const attempt = (
+    key: string, texts: RetryTexts, action: () => Promise<unknown>, retry: boolean, isWanted?: () => boolean,
+  ) => runWithRetryToast(notices, key, texts, action, {
+    retry, isWanted, gate: get().client.gate, sleep: ms => sleep(clock, ms),
+  })
 
   /** Shows the new text at once. Rejects with the server's failure after the old one is back. */
   async function editMessage(seq: number, text: string): Promise<void> {
@@ -86,15 +92,18 @@ export function createMessageActions(
     const { activeId: ref, client } = get()
     if (!ref) return
     const isCurrent = sameAccount(get)
+    const press = Symbol('pin')
+    const isNewest = () => pins.get(ref) === press
+    pins.set(ref, press)
     const failed = seq === null ? 'Kunne ikke løsne meldingen' : 'Kunne ikke feste meldingen'
     await attempt('pin', { failed, retrying: `${failed}. Prøver igjen …` }, async () => {
       const { pinned_message = null, pinned_message_seq = null } = (await postPinMessage(client, ref, seq)) ?? {}
-      if (!isCurrent()) return
+      if (!isCurrent() || !isNewest()) return
       set(({ conversations, thread }) => ({
         conversations: changeRow(conversations, ref, () => ({ pinned_message_seq })),
         thread: thread?.conversationId === ref ? { ...thread, pinnedMessage: pinned_message } : thread,
       }))
-    }, true)
+    }, true, isNewest)
   }
 
   /** Tells the person, and answers true, when a message may not leave its secure conversation. */

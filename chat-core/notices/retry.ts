@@ -7,6 +7,8 @@ export type RetryTexts = { failed: string; retrying?: string }
 export type RetryOptions = {
   /** Try once more after a pause. */
   retry?: boolean
+  /** Whether a second try still makes sense. One that doesn't is left out, and nothing more is told of the first. */
+  isWanted?: () => boolean
   retryDelayMs?: number
   sleep?: (ms: number) => Promise<void>
   gate?: RateLimitGate
@@ -21,7 +23,7 @@ export async function runWithRetryToast(
   key: string,
   texts: RetryTexts,
   action: () => Promise<unknown>,
-  { retry = false, retryDelayMs = 1500, sleep = ms => sleepOn(systemClock, ms), gate = pageGate }: RetryOptions = {},
+  { retry = false, isWanted = () => true, retryDelayMs = 1500, sleep = ms => sleepOn(systemClock, ms), gate = pageGate }: RetryOptions = {},
 ): Promise<boolean> {
   const notices = store.getState()
   const attempt = async (): Promise<'done' | 'refused' | 'failed'> => {
@@ -34,10 +36,14 @@ export async function runWithRetryToast(
   }
 
   let outcome = await attempt()
-  if (outcome === 'refused') return false
+  if (outcome === 'refused' || (outcome === 'failed' && !isWanted())) return false
   if (outcome === 'failed' && retry) {
     notices.show({ key, text: texts.retrying ?? texts.failed, tone: 'info', retrying: true })
     await sleep(Math.max(retryDelayMs, gate.rateLimitRemaining()))
+    if (!isWanted()) {
+      notices.dismiss(key)
+      return false
+    }
     outcome = await attempt()
   }
   if (outcome === 'failed') notices.show({ key, text: texts.failed, tone: 'error', retrying: false })
