@@ -32,13 +32,16 @@ test('the assistant proposes answers, tidies a text and translates it', async ({
   expect(await text()).toBe(draft)
   await mend()
 
-  // Words that are written while the assistant works come back.
+  // Words that are written while the assistant works stay, and its answer is of no use any more.
   const tidied = await holdBack(page, /\/backend\/api\/assistant/)
   await composer(page).press('End')
   await button('Rydd opp').click()
   await page.keyboard.type(' i dag')
   await tidied.letGo()
-  await expect.poll(text).toBe('Service kommer onsdag. Spør @piotr.nowak@solbakken.example')
+  await page.getByText(/^Teksten er endret i mellomtiden/).first().waitFor()
+  expect(await text()).toBe(`${draft} i dag`)
+  await button('Rydd opp').click()
+  await expect.poll(text).toMatch(/^Service kommer onsdag/)
   await button('Angre').click()
   expect(await text()).toBe(`${draft} i dag`)
 
