@@ -61,6 +61,40 @@ test('keys and buttons write, send and take back, one thing at a time', async ({
   await message(page, 'Endret tekst').getByText('endret').waitFor()
 })
 
+test('Ctrl+Z brings back only what was written into this text', async ({ openApp }) => {
+  const { page } = await openApp()
+  const { keyboard } = page
+  await signIn(page, people()[0]!)
+  await openConversation(page, 'Fredagskake')
+  const backAndForth = async (expected: string) => {
+    for (const key of ['Control+z', 'Control+z', 'Control+Shift+z', 'Control+Shift+z']) await keyboard.press(key)
+    expect(await text(page)).toBe(expected)
+  }
+  await composer(page).click()
+  await keyboard.type('Kaka er klar')
+  await keyboard.press('Enter')
+  await message(page, 'Kaka er klar').waitFor()
+  await backAndForth('')
+
+  await keyboard.type('Ikke si det til noen')
+  await message(page, 'Kaka er klar').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Rediger' }).click()
+  await page.getByText('Redigerer melding').waitFor()
+  await backAndForth('Kaka er klar')
+  await keyboard.type(' nå')
+  await keyboard.press('Escape')
+  await page.getByText('Redigerer melding').waitFor({ state: 'detached' })
+  await backAndForth('Ikke si det til noen')
+
+  await press(page, 'Jeg baker')
+  await expect.poll(() => text(page)).toBe('Ikke si det til noen\nJeg baker på fredag: ')
+  await keyboard.press('Control+z')
+  expect(await text(page)).toBe('Ikke si det til noen')
+  await keyboard.press('Control+Shift+z')
+  await keyboard.type('eplekake')
+  expect(await text(page)).toBe('Ikke si det til noen\nJeg baker på fredag: eplekake')
+})
+
 test('a text that is being written stays with its conversation, also through a restart', async ({ openApp }) => {
   const first = await openApp()
   const { page } = first
