@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { pressOnce } from './pressOnce.ts'
 
 beforeAll(pressOnce)
@@ -127,6 +127,43 @@ test('what has opened under the pointer as a whole takes no press that drifted t
   show('<button id="pay">Betal</button>')
   press('#pay', 110, time + 19_200, 2)
   expect(heard.at(-1)).toBe('iframe')
+})
+
+test.each([
+  ['woke the window', '<button>Demp</button>', 1],
+  ['woke the window', '<button data-costly>Godkjenn i banken</button>', 0],
+  ['went into a frame', '<button>Demp</button>', 0],
+  ['met it while it was off', '<button disabled>Neste</button>', 1],
+  ['met it while it was off', '<button disabled data-costly>Godkjenn i banken</button>', 0],
+  ['switched it off', '<button>Lag lenke</button>', 1],
+])('after a click that %s, %s is pressed by the next one of the same double click: %i', async (what, markup, presses) => {
+  time += 100_000
+  const button = show(markup) as HTMLButtonElement
+  let heard = 0
+  button.addEventListener('click', () => (heard += 1))
+  const fire = (target: EventTarget, type: string, timeStamp: number, detail = 0) => {
+    const event = new MouseEvent(type, { detail, bubbles: type !== 'focus' && type !== 'blur', cancelable: true, composed: true })
+    target.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+  }
+  const press = (timeStamp: number, detail: number) => {
+    fire(button, 'pointerdown', timeStamp)
+    for (const type of ['mousedown', 'click']) if (!button.disabled) fire(button, type, timeStamp, detail)
+  }
+  if (what === 'woke the window' || what === 'went into a frame') {
+    vi.spyOn(document, 'hasFocus').mockReturnValueOnce(what === 'went into a frame')
+    fire(window, 'blur', time)
+    fire(window, 'focus', time + 5000)
+  } else {
+    press(time + 5000, 1)
+    if (what === 'switched it off') {
+      button.disabled = true
+      press(time + 5100, 2)
+    }
+    button.disabled = false
+    await new Promise(done => setTimeout(done))
+  }
+  press(time + 5200, what === 'switched it off' ? 3 : 2)
+  expect(heard).toBe(presses)
 })
 
 test('a held Enter presses once, and goes on only in the text where it makes lines', () => {

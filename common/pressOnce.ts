@@ -8,7 +8,9 @@
  * column that is sorted, the control has `data-each-press`. What pays or books carries `data-costly`, and what opens as a
  * whole under the pointer `data-opens-there`: in these the hand may have moved a little, too.
  *
- * The frame of a mail hands its presses on, and counts as one control.
+ * The frame of a mail hands its presses on, and counts as one control. Of two other kinds no page hears, though the system
+ * counts them: the click that wakes the window on macOS, and one on a control that is off. The next one is then the first
+ * that anybody could mean, unless it would cost something.
  *
  * Small windows run this function from its text, so it uses nothing outside itself.
  */
@@ -25,6 +27,13 @@ export function pressOnce(): void {
   /** The key press that is being held. Once an event is over, it doesn't tell its target any more. */
   let held: { press: KeyboardEvent; target?: EventTarget } | undefined
   let beganLine = false
+
+  let isAsleep = false
+  let wokeAt = -Infinity
+  /** What the last press met, if that was off. */
+  let off: { control: Element | null; words: string } | undefined
+  /** This press meets the same control, which was off until now. */
+  let wasOff = false
 
   const targetOf = (event: Event) => event.composedPath()[0]
   function pressedBy(event: MouseEvent) {
@@ -49,11 +58,21 @@ export function pressOnce(): void {
     const moved = press ? Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) : Infinity
     // On macOS the system counts a click that woke the window, of which the page never hears. A mail's link opens then.
     if (event.detail > 1 && control instanceof HTMLIFrameElement) return moved < 8
-    if (event.detail > 1 || !press) return event.detail > 1
+    if (event.detail > 1) return !isFirstMeant(event)
+    if (!press) return false
     const isNear = moved > 2 && moved < 8 && event.timeStamp - press.timeStamp < 500
     if (!isNear || !control) return false
     const opened = control.closest('[data-opens-there]')
     return control === first?.control || control.hasAttribute('data-costly') || opened?.contains(first?.control ?? null) === false
+  }
+  /** The page has heard of an earlier one of these clicks. */
+  function isHeard({ clientX, clientY, timeStamp }: MouseEvent): boolean {
+    if (!first || timeStamp - first.press.timeStamp > 1000) return false
+    return Math.hypot(clientX - first.press.clientX, clientY - first.press.clientY) < 8
+  }
+  function isFirstMeant(event: MouseEvent): boolean {
+    if (pressedBy(event).control?.hasAttribute('data-costly')) return false
+    return wasOff || (event.timeStamp - wokeAt < 1000 && !isHeard(event))
   }
   function check(event: MouseEvent) {
     // A key counts no clicks.
@@ -76,6 +95,22 @@ export function pressOnce(): void {
     return event.key === 'Enter' ? beganLine : !press.defaultPrevented
   }
 
+  addEventListener('blur', () => {
+    // Into a frame the focus goes without leaving the window.
+    isAsleep = !document.hasFocus()
+    wokeAt = -Infinity
+  })
+  addEventListener('focus', event => {
+    if (isAsleep) wokeAt = event.timeStamp
+    isAsleep = false
+  })
+  addEventListener('pointerdown', event => {
+    const { control, words } = pressedBy(event)
+    wasOff = off !== undefined && off.control === control && off.words === words
+    const isOff = control?.matches(':disabled, [aria-disabled=true]')
+    // An earlier one of these clicks may have switched it off, to do its work.
+    off = isOff && (wasOff || !isHeard(event)) ? { control, words } : undefined
+  }, true)
   addEventListener('mousedown', event => {
     isAgain = follows(event)
     // It would take the focus from where the first click has led.
