@@ -185,3 +185,23 @@ async function seriousFaults(page: Page): Promise<string[]> {
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) => nodes.map(node => `${id} ${node.html.slice(0, 120)} ${node.failureSummary}`))
 }
+
+test('in a window that is enlarged to twice its size, lists scroll into view and the message field stays there', async ({ openApp }) => {
+  const { page } = await openApp()
+  await signIn(page, people()[0]!)
+  await conversations(page).getByRole('button').first().waitFor()
+  await page.setViewportSize({ width: 512, height: 320 })
+  const button = await page.getByRole('button', { name: 'Ny melding' }).boundingBox()
+  // The button that floats there stays where it is while the rest scrolls.
+  const shownRow = () =>
+    page.evaluate(() => Boolean(document.elementFromPoint(120, 190)?.closest('[aria-label="Samtaler"] [role=list] *')))
+  expect(await shownRow()).toBe(false)
+  await page.mouse.move(120, 100)
+  await page.mouse.wheel(0, 300)
+  await expect.poll(shownRow).toBe(true)
+  expect(await page.getByRole('button', { name: 'Ny melding' }).boundingBox()).toEqual(button)
+
+  await page.mouse.click(120, 190)
+  const field = await composer(page).boundingBox()
+  expect(field!.y + field!.height).toBeLessThan(320)
+})

@@ -60,6 +60,9 @@ export type MeetingRoomProps = {
   onTogglePin: (identity: string) => void
 }
 
+/** A lower window has no room for a panel beside the pictures. */
+const LOW = 440
+
 /** The whole meeting, drawn from nothing but its inputs. */
 export function MeetingRoom(props: MeetingRoomProps) {
   const {
@@ -77,6 +80,7 @@ export function MeetingRoom(props: MeetingRoomProps) {
     setPanel(next)
     onPanelChange(next)
   }
+  const isAlone = panel !== 'none' && !isWide && height < LOW
   const toggle = (wanted: RoomPanel) => show(panel === wanted ? 'none' : wanted)
   function choose(choice: MenuChoice) {
     switch (choice) {
@@ -94,7 +98,7 @@ export function MeetingRoom(props: MeetingRoomProps) {
   }
   return (
     <MeetingTheme>
-      <header className={styles.header}>
+      <header className={styles.header} hidden={isAlone}>
         <div className={styles.titles}>
           <Text as="h1" size="sectionTitle" weight="600" lines={1}>{title || 'Møte'}</Text>
           <Text as="p" size="meta" tone="muted" lines={1}>{countText(participants.length)} · kode {code}</Text>
@@ -107,7 +111,7 @@ export function MeetingRoom(props: MeetingRoomProps) {
       <div className={notice ? styles.notice : undefined}><LiveText text={notice} /></div>
       <HandsRead hands={state.hands} participants={participants} />
       <div className={classes(styles.body, isWide && styles.wide)}>
-        <main className={styles.stage}>
+        <main className={styles.stage} inert={isAlone}>
           <Stage {...{ participants, state, renderVideo, onTogglePin }} />
           <div className={styles.over}>
             <ReactionToasts reactions={state.reactions} onPrune={onPruneReactions} />
@@ -115,7 +119,10 @@ export function MeetingRoom(props: MeetingRoomProps) {
           </div>
         </main>
         {panel !== 'none' && (
-          <aside className={styles.panel} style={isWide ? undefined : { height: Math.min(360, height * 0.45) }}>
+          <aside
+            className={classes(styles.panel, isAlone && styles.alone)}
+            style={isWide ? undefined : { height: isAlone ? '100%' : Math.min(360, height * 0.45) }}
+          >
             <PanelContent key={panel} {...props} {...{ panel, draft, setDraft }} onClose={() => show('none')} />
           </aside>
         )}
