@@ -1,7 +1,7 @@
 import type { Page, Request } from 'playwright-core'
 import { expect } from 'vitest'
 import { people, signIn, test } from './support/app.ts'
-import { press } from './support/page.ts'
+import { clickTwice, press } from './support/page.ts'
 
 const row = (page: Page, subject: string) => page.getByRole('button', { name: new RegExp(`\\. ${subject}`) }).first()
 
@@ -71,7 +71,8 @@ test('a double click on a mail presses nothing in it, and its link can be opened
   await page.setViewportSize({ width: 600, height: 800 })
   const mail = {
     email_id: '1', direction: 'inbound', from_email: 'ordre@firma.example', read_at: '2027-01-01T00:00:00Z',
-    body_html: '<a href="https://firma.example/ja" style="display: block; height: 2000px">Bekreft bestillingen</a>',
+    body_html: '<a href="https://firma.example/ja" style="display: block; height: 2000px">Bekreft bestillingen</a>'
+      + '<img src="https://firma.example/kart.png">',
   }
   await page.route(/\/threads\/[^/]+\/messages/, route => route.fulfill({ json: { messages: [mail] } }))
   const opened: string[] = []
@@ -84,6 +85,11 @@ test('a double click on a mail presses nothing in it, and its link can be opened
   await link.waitFor()
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })
+  await page.waitForTimeout(600)
+  expect(opened).toEqual([])
+  // The mail moves up to where the button was, and waits for its pictures.
+  await page.route(/kart\.png/, () => {})
+  await clickTwice(page.getByRole('button', { name: 'Vis bilder' }), link)
   await page.waitForTimeout(600)
   expect(opened).toEqual([])
   await link.click()

@@ -26,14 +26,26 @@ export function MailHtmlFrame({ html, subject }: { html: string; subject: string
   const open = useEffectEvent((address: string) => void openLink(address))
   useLayoutEffect(() => {
     const element = frame.current!
+    let watched: Document | null = null
     let stop = () => {}
-    const load = () => {
+    const watch = () => {
+      if (element.contentDocument === watched) return
       stop()
+      watched = element.contentDocument
       stop = watchFrame(element, box.current!, { openLink: address => open(address), safeHref: safeMailHref })
     }
-    element.addEventListener('load', load)
+    // The mail can be pressed long before the last of its pictures is there.
+    let frameRequest = 0
+    const look = () => {
+      const page = element.contentDocument
+      if (page?.URL === 'about:srcdoc' && page.readyState !== 'loading') watch()
+      else frameRequest = requestAnimationFrame(look)
+    }
+    look()
+    element.addEventListener('load', watch)
     return () => {
-      element.removeEventListener('load', load)
+      cancelAnimationFrame(frameRequest)
+      element.removeEventListener('load', watch)
       stop()
     }
   }, [isBlocked])
