@@ -1,6 +1,18 @@
-import { ZeltoHttpError } from './api/client.ts'
+import { isNetworkFailure, isUnanswered, ZeltoHttpError } from './api/client.ts'
 import { systemClock, type Clock } from './clock.ts'
 import { askAgain } from './flights.ts'
+
+/**
+ * Call it when a try begins. Answers whether its failure leaves open what has become of it. On a line that was dead before
+ * and still is, nothing has left.
+ */
+export function watchLine(chat: { getState(): { offline: boolean } }): (failure: unknown) => boolean {
+  const wasOffline = chat.getState().offline
+  return failure => {
+    if (wasOffline && chat.getState().offline && isNetworkFailure(failure)) return false
+    return isUnanswered(failure) || !(failure instanceof ZeltoHttpError)
+  }
+}
 
 /** Over half a minute: a server that is slow, or that nobody could hear, may still do the work. */
 const LOOKS = 4

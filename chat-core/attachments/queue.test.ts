@@ -154,6 +154,21 @@ test.each([
   )
 })
 
+test('what was sent on a line that is known to be dead goes at once when it is removed', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  stubUploads(wire.fetch)
+  const ref = await openDirect(chat)
+  const { state, items } = setUp(chat)
+  wire.isDown = true
+  await chat.getState().refreshConversations()
+  expect(chat.getState().offline).toBe(true)
+  const [id] = state.stageAttachments([file('plan.pdf')], { conversationId: ref, status: 'queued', caption: 'Se her' })
+  await eventually(() => expect(items()).toMatchObject([{ status: 'failed', error: 'Ingen nettforbindelse' }]))
+  state.discardAttachment(id!)
+  expect([items(), chat.getState().drafts.getState().texts[ref]]).toEqual([[], 'Se her'])
+})
+
 test('a file of which only the answer got lost has arrived, also when that shows later', async () => {
   const wire = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })

@@ -33,6 +33,7 @@ export function createBatchUpload({ chat, drive, notices }: DriveWorld): Pick<Li
       set({ actionError: null })
       notices.getState().dismiss(lastChange.place)
       let done = 0
+      const made = new Set<string>()
       for (const file of files) {
         set({ upload: { name: file.name, sent: 0, total: file.size ?? 0, done, count: files.length } })
         const attempt = [chat.getState().adoption, spaceId, folderId, signatureOf(file)].join('|')
@@ -41,7 +42,8 @@ export function createBatchUpload({ chat, drive, notices }: DriveWorld): Pick<Li
         const { client } = chat.getState()
         const onProgress = (sent: number, total: number) => isCurrent() && set(withProgress(sent, total))
         try {
-          const arrived = await send(client, { spaceId, folderId }, file, { key, onProgress })
+          const arrived = await send(client, { spaceId, folderId }, file, { key, made, onProgress })
+          made.add(arrived.file_id)
           done += 1
           if (!isCurrent()) break
           set(clearSessionExpiredErrors(get()))
@@ -66,14 +68,14 @@ async function send(
   client: ApiClient,
   target: { spaceId: string; folderId: string | null },
   file: PickedFile,
-  options: { key: string; onProgress: (sent: number, total: number) => void },
+  { made, ...options }: { key: string; made: ReadonlySet<string>; onProgress: (sent: number, total: number) => void },
 ): Promise<DriveFile> {
   const since = Date.now()
   try {
     return await uploadDriveFile(client, target.spaceId, file, { folderId: target.folderId, ...options })
   } catch (error) {
     const sent = { ...target, fileId: null, name: file.name, size: file.size ?? 0, since }
-    const arrived = isUnanswered(error) && (await findUploaded(client, sent, () => false).catch(() => undefined))
+    const arrived = isUnanswered(error) && (await findUploaded(client, sent, one => made.has(one.file_id)).catch(() => undefined))
     if (arrived) return arrived
     throw error
   }
