@@ -1,25 +1,40 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ZeltoHttpError } from './api/client.ts'
-import { newIn, sendOnce } from './sendOnce.ts'
+import { createSendOnce, newIn } from './sendOnce.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+/** Whoever is told that it failed presses again a second later. */
 test.each([
-  ['needs 25 s', { givesUpAfter: 20, isDoneAfter: 25 }, { state: 'sent', item: 'Julebord' }, 26],
-  ['never does it', { givesUpAfter: 20, isDoneAfter: Infinity }, { state: 'failed' }, 40],
-  ['fails at once', { givesUpAfter: 0, isDoneAfter: Infinity }, { state: 'failed' }, 0],
-])('a server that %s', async (_, { givesUpAfter, isDoneAfter }, expected, seconds) => {
+  ['needs 25 s', { givesUpAfter: 20, isDoneAfter: 25 }, { presses: ['Julebord after 26 s'], sent: 1 }],
+  ['needs 45 s', { givesUpAfter: 20, isDoneAfter: 45 }, { presses: ['failed after 40 s', 'Julebord after 45 s'], sent: 1 }],
+  ['never does it', { givesUpAfter: 20, isDoneAfter: Infinity }, { presses: ['failed after 40 s', 'failed after 101 s'], sent: 2 }],
+  ['fails at once', { givesUpAfter: 0, isDoneAfter: Infinity }, { presses: ['failed after 0 s', 'failed after 1 s'], sent: 2 }],
+])('a server that %s', async (_, { givesUpAfter, isDoneAfter }, expected) => {
   const start = Date.now()
   const passed = () => (Date.now() - start) / 1000
   const made = () => (passed() >= isDoneAfter ? ['Sommerfest', 'Julebord'] : ['Sommerfest'])
-  const sending = sendOnce({
+  const makeOnce = createSendOnce<string, string[], string>()
+  let sent = 0
+  const press = () => makeOnce({
     work: 'Julebord',
     note: async () => made(),
-    send: () => new Promise<string>((_done, fail) => void setTimeout(() => fail(new ZeltoHttpError(0, '')), givesUpAfter * 1000)),
+    send() {
+      sent += 1
+      return new Promise((_done, fail) => void setTimeout(() => fail(new ZeltoHttpError(0, '')), givesUpAfter * 1000))
+    },
     find: async ({ before }) => newIn(made(), before, name => name)[0],
-  })
-  const told = sending.then(outcome => ({ outcome, after: passed() }))
+  }).catch(() => 'failed')
+
+  const presses: string[] = []
+  const person = (async () => {
+    while (presses.length < 2 && !presses.at(-1)?.startsWith('Julebord')) {
+      if (presses.length > 0) await new Promise(done => setTimeout(done, 1000))
+      presses.push(`${await press()} after ${passed()} s`)
+    }
+  })()
   await vi.runAllTimersAsync()
-  expect(await told).toEqual({ outcome: expect.objectContaining(expected), after: seconds })
+  await person
+  expect({ presses, sent }).toEqual(expected)
 })

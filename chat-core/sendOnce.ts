@@ -3,7 +3,12 @@ import { sleep, systemClock, type Clock } from './clock.ts'
 import { sameValue } from './values.ts'
 
 /** A try that got no answer: what was sent, and what stood there before. It may have arrived, or may still do so. */
-export type LostTry<Work, Before> = { work: Work; before: Before }
+export type LostTry<Work, Before> = {
+  work: Work
+  before: Before
+  /** Until then a slow server may still be at work on it, in milliseconds since the epoch. */
+  busyUntil?: number
+}
 
 export type Sending<Work, Before, Item> = {
   work: Work
@@ -29,9 +34,9 @@ export type SendOutcome<Work, Before, Item> =
   /** To be handed in with the next try. */
   | { state: 'failed'; error: unknown; lost: LostTry<Work, Before> | null }
 
-/** Whoever let us wait for so long may still be at work. */
+/** A server that let us wait for so long may still be at work. */
 const SLOW_MS = 15_000
-/** For as long we go on looking then. */
+/** For so long we go on looking then, and so does somebody who presses again right after that. */
 const LOOKING_MS = 20_000
 const PAUSE_MS = 2000
 
@@ -44,7 +49,9 @@ export async function sendOnce<Work, Before, Item>(
 ): Promise<SendOutcome<Work, Before, Item>> {
   if (lost) {
     try {
-      const item = await find(lost)
+      // The machine's clock may have been set back since.
+      const end = Math.min(lost.busyUntil ?? 0, clock.now() + LOOKING_MS)
+      const item = await lookUntil(end, clock, () => find(lost))
       if (item !== undefined) return { state: sameValue(lost.work, work) ? 'sent' : 'earlier', item }
     } catch (error) {
       return { state: 'failed', error, lost }
@@ -58,9 +65,11 @@ export async function sendOnce<Work, Before, Item>(
     return { state: 'sent', item: await send() }
   } catch (error) {
     if (!isUnanswered(error) || !noted) return { state: 'failed', error, lost: lost ?? null }
-    const mine = { work, before: noted.before }
-    const isSlow = clock.now() - leftAt >= SLOW_MS
-    const item = await lookUntil(clock.now() + (isSlow ? LOOKING_MS : 0), clock, () => find(mine)).catch(() => undefined)
+    const failedAt = clock.now()
+    const isSlow = failedAt - leftAt >= SLOW_MS
+    const mine = { work, before: noted.before, ...(isSlow && { busyUntil: failedAt + 2 * LOOKING_MS }) }
+    const end = isSlow ? failedAt + LOOKING_MS : 0
+    const item = await lookUntil(end, clock, () => find(mine)).catch(() => undefined)
     return item === undefined ? { state: 'failed', error, lost: mine } : { state: 'sent', item }
   }
 }
