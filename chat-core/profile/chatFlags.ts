@@ -25,6 +25,8 @@ const KEY = 'chatFlags'
 
 export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Profile }): ChatFlagsStore {
   const question = createQuestion()
+  /** Conversations that were opened while the marks were being read: those are over. */
+  const opened = new Set<ConversationRef>()
   const store = createStore<ChatFlagsState>()((set, get) => {
     const changes = createOptimisticChanges<ChatFlags>(chat.getState, {
       read: () => get().flags,
@@ -37,10 +39,13 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
       async load() {
         const { client, session } = chat.getState()
         if (!session) return question.drop()
+        opened.clear()
         await question.ask(async isWanted => {
           try {
             const settings = await profile.readSettings(client)
-            if (isWanted()) set({ flags: keepSame(get().flags, changes.keepIn(KEY, flagsOf(settings))), error: null })
+            if (!isWanted()) return
+            set({ flags: keepSame(get().flags, changes.keepIn(KEY, flagsOf(settings))), error: null })
+            for (const ref of opened) void get().setUnread(ref, false)
           } finally {
             // Only marks are missing, and every change works on what the server has.
             if (isWanted()) set({ loaded: true })
@@ -75,7 +80,9 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
     void store.getState().load()
   })
   chat.subscribe(({ activeId }, before) => {
-    if (activeId && activeId !== before.activeId) void store.getState().setUnread(activeId, false)
+    if (!activeId || activeId === before.activeId) return
+    opened.add(activeId)
+    void store.getState().setUnread(activeId, false)
   })
   return store
 }

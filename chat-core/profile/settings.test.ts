@@ -123,6 +123,15 @@ test('what another device has chosen is read anew, and until then nothing can be
   await Promise.all([reading, flags.getState().load()])
   expect(notifications.getState()).toMatchObject({ loaded: true, prefs: { enabled: false } })
   expect(flags.getState()).toMatchObject({ flags: { unread: [ref] }, error: null })
+
+  // Opened before this device has heard of the mark.
+  await phone.flags.getState().setUnread(ref, false)
+  await flags.getState().load()
+  await phone.flags.getState().setUnread(ref, true)
+  const late = flags.getState().load()
+  await chat.getState().openConversation(ref)
+  await late
+  await eventually(async () => expect((await storedSettings(chat)).chatFlags).toEqual({ unread: [] }))
 })
 
 test('nothing of one account holds in another', async () => {
