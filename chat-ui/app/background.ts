@@ -11,10 +11,11 @@ import { useChat, useStores } from '../stores.tsx'
 
 /** Fetches what may have been missed whenever somebody comes back to the window. */
 export function useWakeUp(): void {
-  const { chatFlags, manifests, messageActions } = useStores()
+  const { chatFlags, manifests, messageActions, preferences } = useStores()
   useComeBack(() => {
     void messageActions.resumeChat()
     void chatFlags.getState().load()
+    void preferences.getState().load()
     void manifests.getState().load()
   })
 }
