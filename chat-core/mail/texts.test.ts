@@ -7,7 +7,8 @@ import {
 } from './addresses.ts'
 import { mailFullDate, mailListDate, mailQuoteDate } from './dates.ts'
 import { foldThreadMessages } from './folding.ts'
-import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject, splitQuotedTail } from './texts.ts'
+import { splitQuotedTail } from './quotedTail.ts'
+import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject } from './texts.ts'
 
 describe('addresses', () => {
   test.each([
@@ -76,6 +77,7 @@ test.each([
   ['Hei\n\nOn Thu, Dec 3, 2026 at 10:12 AM Kari Nordmann\n<kari@firma.no> wrote:\n\n> a', 'Hei'],
   ['Takk!\ntor. 3. des. 2026 kl. 10:12 skrev Kari Nordmann <\nkari@firma.no>:\n> a', 'Takk!'],
   ['Hei\n\nAm 03.12.26 um 10:12 schrieb Kari <kari@firma.no>:\n> a', 'Hei'],
+  ['Hei\n\nSendt fra min iPhone\n\n> 3. des. 2026 kl. 10:12 skrev Kari Nordmann\n> <kari@firma.no>:\n> \n> a', 'Hei\n\nSendt fra min iPhone'],
   ['Hei\n-- Original Message --\nb', 'Hei'],
   ['Hei\n_____\nb', 'Hei'],
   ['Hei\nFra: Kari\nSendt: i går\nTil: Ola\nEmne: Tilbud\n\nb', 'Hei'],
@@ -88,6 +90,7 @@ test.each([
   ['Fra: ', null],
   ['Takk\n---\nKari', null],
   ['Hun kom 08:05.\nHun skrev denne lista:\n- brød', null],
+  ['Ola skrev kl. 15:30:\nVi trenger mer mel.', null],
   ['Toget:\nFra: Oslo S kl. 08:05\nTil: Bergen', null],
   ['Prisene:\n> 50 stk gir 10 %\n> 100 stk gir 15 %', null],
 ])('the old mail under %j', (text, main) => {

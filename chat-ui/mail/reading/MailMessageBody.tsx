@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { MailMessage } from '../../../chat-core/api/mail.ts'
-import { mailBodyText, splitQuotedTail } from '../../../chat-core/mail/texts.ts'
+import { splitQuotedTail } from '../../../chat-core/mail/quotedTail.ts'
+import { mailBodyText } from '../../../chat-core/mail/texts.ts'
 import { Pressable, Text } from '../../kit/index.ts'
 import { LinkifiedText } from '../../markdown/MarkupText.tsx'
 import { useMailHtmlRenderer } from '../MailHtmlRenderer.tsx'
