@@ -1,9 +1,9 @@
 /** Keeping the library in order: its folders, and in which of them a page lies. */
-import { getDriveFile, getFolder } from '../api/drive.ts'
+import { getDriveFile, getFolder, ownPersonalSpace } from '../api/drive.ts'
 import { isUnanswered } from '../api/client.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
-import { disambiguateSpaceNames, hasPermission } from '../drive/spaces.ts'
+import { disambiguateSpaceNames, hasPermission, isOwnPersonalSpace } from '../drive/spaces.ts'
 import { libraryForActiveAccount } from './accountLibrary.ts'
 import type { ArtifactLibrary } from './library/library.ts'
 import type { ArtifactLibraryFolder, LibraryItem } from './library/walk.ts'
@@ -75,7 +75,12 @@ export async function changeFolders(
 ): Promise<void> {
   const isSameAccount = sameAccount(chat.getState)
   const { client } = chat.getState()
-  const make = () => makeChange(libraryOf(chat, selected), selected, change)
+  const hasRoom = selected || artifacts.getState().sources.some(({ space }) => isOwnPersonalSpace(space))
+  async function make(): Promise<string> {
+    // The library looks for the person's own room, and a newcomer has none.
+    if (!hasRoom) await ownPersonalSpace(client)
+    return makeChange(libraryOf(chat, selected), selected, change)
+  }
   /** The answer got lost. A folder that is made again is the one that is there. */
   async function makeSure(error: unknown): Promise<string> {
     if (!isUnanswered(error) || !isSameAccount()) throw error

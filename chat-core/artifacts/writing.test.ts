@@ -331,6 +331,14 @@ test('folders are made where the rules allow, renamed, and pages move between th
   expect(artifacts.getState().active).toMatchObject({ path: ['Logistikk', 'Utkast'], file: { title: 'Nytt navn' } })
 })
 
+test('the first folder of whoever has no room yet lies in one of their own', async () => {
+  office.workspace.core.db.run('DELETE FROM drive_spaces WHERE owner = ?', JONAS)
+  const { artifacts, chat } = await openLibrary(JONAS)
+  await chat.getState().selectCompany('solbakken')
+  await changeFolders({ artifacts, chat }, null, { module: 'production' })
+  expect(selectedFolder(artifacts.getState())).toMatchObject({ path: ['Bakeriet'], space: { kind: 'personal' } })
+})
+
 test('a page is generated in rounds, and one page comes of them', async () => {
   const { artifacts, chat, wire } = await openLibrary()
   const generator = createArtifactGeneratorStore(chat, { artifacts })
