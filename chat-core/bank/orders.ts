@@ -1,6 +1,6 @@
 import type { Id } from '../api/answers.ts'
 import { approvePayments, fetchPayment, type Payment, type PaymentApproval } from '../api/bank.ts'
-import { isUnanswered, ZeltoHttpError } from '../api/client.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -84,7 +84,7 @@ export function createOrders(chat: ChatStore, clock: Clock) {
       else doubtful.delete(key)
       if (outcome.state !== 'failed') return outcome.item
       const { error, lost } = outcome
-      return { notice: { ...unclear, text: errorText(error, lost && isUnanswered(error) ? unclear.text : NOT_SENT) } }
+      return { notice: { ...unclear, text: errorText(error, lost ? unclear.text : NOT_SENT) } }
     },
   }
 }
