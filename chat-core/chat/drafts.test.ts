@@ -137,6 +137,21 @@ test.each(['row', 'message'])('what is sent elsewhere leaves the field when the 
   await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))
 })
 
+test('both texts outlive two devices that save in the same moment, and end soon after', async () => {
+  const devices = await Promise.all([1, 2].map(() => setUp()))
+  const { ref } = devices[0]!
+  office.workspace.faults.add({ path: '/draft', method: 'PUT', delay: 50, times: 2 })
+  for (const [place, { pc }] of devices.entries()) pc.getState().saveDraft(ref, `Fra nummer ${place}`)
+  await new Promise(done => setTimeout(done, 200))
+  for (const { pc } of devices) pc.getState().close()
+  for (const [place, { open }] of devices.entries()) {
+    const restarted = await open()
+    await restarted.getState().openConversation(ref)
+    await pause()
+    expect(field(restarted, ref)).toBe(`Fra nummer ${place}`)
+  }
+})
+
 test('the same word twice is two messages', async () => {
   const { pc, phone, ref } = await setUp()
   const { openConversation, refreshConversations, saveDraft, send } = pc.getState()

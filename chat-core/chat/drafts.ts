@@ -81,6 +81,12 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     unsaved.set(ref, clock.setTimeout(() => void save(ref), SAVE_PAUSE_MS))
   }
 
+  /** Nothing there is this device's alone any more. */
+  function release(ref: ConversationRef): void {
+    clock.clearTimeout(unsaved.get(ref))
+    unsaved.delete(ref)
+  }
+
   /** The list shows the draft of the row. */
   function showOnRow(ref: ConversationRef | null): void {
     if (!ref || !unsaved.has(ref)) return
@@ -109,8 +115,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     // Somebody may be about to write something else in an empty field.
     const staysEmpty = get().activeId === ref && !textOf(ref).trim()
     show(ref, staysEmpty ? '' : serverText(draft))
-    clock.clearTimeout(unsaved.get(ref))
-    unsaved.delete(ref)
+    release(ref)
   }
 
   /** The server has other words in its place. */
@@ -174,8 +179,9 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       const newest = Math.max(newestSeq(get(), ref), answer.conversation.last_message_seq ?? 0)
       note(ref, text, { isOurs: true, newest })
       if (textOf(ref).trim() !== text) return true
-      clock.clearTimeout(unsaved.get(ref))
-      unsaved.delete(ref)
+      // Two devices may have saved in the same moment. So it stays here, too, until it has been read there.
+      if (text) saveLater(ref)
+      else release(ref)
     }
     // From here on the next start has the draft from its row alone, and words written into an empty field would replace it.
     const { companies, conversations, session } = get()
@@ -203,8 +209,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
   /** The conversation has a new ref. The field may still show the old one. */
   function move(from: ConversationRef, to: ConversationRef): void {
     if (!unsaved.has(from)) return
-    clock.clearTimeout(unsaved.get(from))
-    unsaved.delete(from)
+    release(from)
     known.set(to, known.get(from) ?? nothingKnown)
     actions.saveDraft(to, textOf(from))
   }
@@ -266,8 +271,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
         showOnRow(ref)
         void save(ref)
       } else {
-        clock.clearTimeout(unsaved.get(ref))
-        unsaved.delete(ref)
+        release(ref)
       }
       keep()
     },
@@ -277,8 +281,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     },
     moveDraft: move,
     dropDraft(ref) {
-      clock.clearTimeout(unsaved.get(ref))
-      unsaved.delete(ref)
+      release(ref)
       known.delete(ref)
       setText(ref, '')
       keep()
