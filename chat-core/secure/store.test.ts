@@ -5,7 +5,7 @@ import type { ConversationRef, Message } from '../api/types.ts'
 import { INGRID, JONAS } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { NewerBackup } from './backup.ts'
-import { revokeDevice } from './directory.ts'
+import { getLogInclusion, revokeDevice } from './directory.ts'
 import { base64Encode } from './encoding.ts'
 import { OthersListed } from './engine.ts'
 import type { SecureEnvelope } from './envelope.ts'
@@ -560,6 +560,23 @@ test('the key log is followed as it grows, and a rewritten one is told of', asyn
   expect(await verifyLog(ingrid.client)).toBe('inconsistent')
   expect(ingrid.store.getState().logStatus).toBe('inconsistent')
   expect(head()).toEqual(seen)
+})
+
+test('a proof of my key may be older than the log, but not of another one', async () => {
+  await openDevice(workspace, JONAS)
+  const ingrid = await openDevice(workspace, INGRID)
+  const { verifyLog } = ingrid.store.getState()
+  const older = await getLogInclusion(ingrid.client, 2)
+  workspace.faults.rewriteLog()
+  const others = await getLogInclusion(ingrid.client, 2)
+  workspace.faults.clear()
+  await openDevice(workspace, HANNE)
+  const answerOld = (inclusion: object) =>
+    workspace.faults.add({ path: '/log/inclusion', status: 200, body: { inclusion }, times: 1 })
+  answerOld(older)
+  expect(await verifyLog(ingrid.client)).toBe('ok')
+  answerOld(others)
+  expect(await verifyLog(ingrid.client)).toBe('inconsistent')
 })
 
 test('one-time keys are renewed before they run out', async () => {
