@@ -134,6 +134,18 @@ test.each([
   expect(composer.getState().jump).toBeNull()
 })
 
+test('who presses another hit while the first is still being looked for is taken to the second alone', async () => {
+  const { actions, composer } = setUp()
+  const { company, id } = parseRef(ref)
+  for (let index = 0; index < 170; index += 1) workspace.core.messages.post(JONAS, company, id, { body: `nr ${index}` })
+  await ingrid.getState().openConversation(ref)
+  workspace.faults.add({ path: '/messages', delay: 20 })
+  const jumps: unknown[] = []
+  composer.subscribe(({ jump }) => jumps.push(jump?.messageSeq))
+  await Promise.all([actions.jumpToMessage(ref, 3), actions.jumpToMessage(ref, 160)])
+  expect(jumps).toEqual([160])
+})
+
 test('a secure message stays where it is', async () => {
   const { actions, shown } = setUp()
   const message = { ...MESSAGE, conversation_id: ref, secure: true }

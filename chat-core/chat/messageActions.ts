@@ -39,6 +39,8 @@ export function createMessageActions(
   const messages = createMessageChanges(get, set)
   const rows = createRowChanges(get, set)
   const forward = createForwarding(chat)
+  /** Only the newest jump leads anywhere: by the time that an older one is there, somebody reads the next. */
+  let jumps = 0
 
   /** The last press for each conversation. What is pinned there is pinned for everybody, so no older press may come after it. */
   const pins = new Map<ConversationRef, symbol>()
@@ -126,13 +128,15 @@ export function createMessageActions(
 
   /** Opens the conversation, loads the thread back to the message and has the list scroll there. */
   async function jumpToMessage(ref: ConversationRef, seq: number): Promise<void> {
+    const jump = ++jumps
     if (get().activeId !== ref) await get().openConversation(ref)
     else chat.setState(({ openRequests }) => ({ openRequests: openRequests + 1 }))
     // A conversation that was moved opens under its new ref.
     const opened = get().activeId
-    if (!opened || parseRef(opened).id !== parseRef(ref).id) return
+    if (jump !== jumps || !opened || parseRef(opened).id !== parseRef(ref).id) return
     for (let page = 0; page < JUMP_PAGES; page += 1) {
       await pageLoaded(chat)
+      if (jump !== jumps) return
       const { activeId, thread } = get()
       const oldest = thread?.messages[0]?.message_seq ?? 0
       if (activeId !== opened || !thread?.hasMore || oldest <= seq) break
@@ -140,7 +144,7 @@ export function createMessageActions(
       if (get().thread?.messages[0]?.message_seq === oldest) break
     }
     const { activeId, thread } = get()
-    if (activeId !== opened) return
+    if (jump !== jumps || activeId !== opened) return
     // The list waits for the message, and goes there when somebody scrolls so far.
     composer.setState({ jump: { conversationId: opened, messageSeq: seq, nonce: clock.now() } })
     if (thread?.hasMore && (thread.messages[0]?.message_seq ?? 0) > seq) {
