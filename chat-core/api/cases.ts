@@ -52,7 +52,7 @@ export async function listCustomerServiceItems(
     return { items: items.filter(hasId), hasMore: false, partial: cases.length >= HANDOFFS }
   }
 
-  const page = { limit: casePageSize, offset, q: query }
+  const page = { limit: casePageSize, offset, q: query?.normalize('NFC') }
   if (channel === 'tickets') {
     const answer = scope === 'mine'
       ? await get('/api/cs/hubspot-tickets/mine', { ...page, status: 'open' })

@@ -117,7 +117,7 @@ export async function listInboxDocuments(
   company: string,
   { tab = 'needs_you', limit = inboxPageSize, offset = 0, q, signal }: ListOptions = {},
 ) {
-  const answer = await scoped(client, company).get(WORKBENCH, { query: { company, tab, limit, offset, q }, signal })
+  const answer = await scoped(client, company).get(WORKBENCH, { query: { company, tab, limit, offset, q: q?.normalize('NFC') }, signal })
   // Some servers leave out a list that would be empty.
   const isBare = isRecord(answer) && isRecord(answer.counts) && answer.rows === undefined
   const rows = isBare ? [] : listIn(answer, 'rows', isInboxDocument)

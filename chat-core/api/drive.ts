@@ -100,7 +100,7 @@ export async function listSpaceFiles(client: ApiClient, spaceId: string, options
   return listing(await authRetryGet(client, path`/spaces/${spaceId}/files`, {
     query: {
       folder_id: folderId,
-      q: q?.trim(),
+      q: q?.trim().normalize('NFC'),
       trashed: trashed ? 1 : 0,
       limit,
       cursor,
@@ -141,7 +141,7 @@ export async function searchDrive(
   { limit = PAGE_SIZE, cursor, filters, signal }: PageOptions & { filters?: DriveFilters | null } = {},
 ): Promise<DriveListing> {
   return listing(await authRetryGet(client, path`/search`, {
-    query: { ...companyQuery(client), q: text.trim(), limit, cursor, ...driveFilterQuery(filters) },
+    query: { ...companyQuery(client), q: text.trim().normalize('NFC'), limit, cursor, ...driveFilterQuery(filters) },
     signal,
   }))
 }

@@ -100,7 +100,7 @@ export async function listMailThreads(
   client: ApiClient,
   { folder = 'inbox', account, search, limit = mailPageSize, offset = 0, signal }: MailListOptions,
 ): Promise<MailThread[]> {
-  const query = { ...FOLDER_QUERIES[folder], account, q: search, limit, offset }
+  const query = { ...FOLDER_QUERIES[folder], account, q: search?.normalize('NFC'), limit, offset }
   return listIn(await client.get(`${BASE}/threads`, { query, signal }), 'threads', isMailThread)
     .map(thread => ({ ...withAddresses(thread), thread_id: String(thread.thread_id) }))
 }

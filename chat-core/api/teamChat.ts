@@ -304,7 +304,7 @@ export function searchServer(
   { conversationId, limit, signal }: { conversationId?: ConversationRef; limit?: number; signal?: AbortSignal } = {},
 ): Promise<{ results?: SearchResult[] }> {
   const { company, id } = parseRef(conversationId ?? '', client.company)
-  return client.get(`${BASE}/search`, { query: { company, q: text, conversation_id: id, limit }, signal })
+  return client.get(`${BASE}/search`, { query: { company, q: text.normalize('NFC'), conversation_id: id, limit }, signal })
 }
 
 // Translation and the assistant

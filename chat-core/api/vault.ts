@@ -67,7 +67,7 @@ export async function listVaultSecrets(
   client: ApiClient,
   { scope, q, withDisabled }: { scope: VaultScope; q: string; withDisabled: boolean },
 ): Promise<VaultSecret[]> {
-  const query = vaultQuery(client, { scope, q: q || undefined, include_disabled: withDisabled || undefined })
+  const query = vaultQuery(client, { scope, q: q.normalize('NFC') || undefined, include_disabled: withDisabled || undefined })
   return listIn(await client.get(SECRETS, { query }), 'secrets', isSecret)
 }
 

@@ -1,4 +1,5 @@
 /** Which pages the library shows, for what somebody looks for and has chosen. */
+import { foldCase } from '../text/fold.ts'
 import { inNorwegianOrder } from '../text/names.ts'
 import { productLabel, productOfPath } from './document/products.ts'
 import { artifactItemTitle } from './items.ts'
@@ -41,7 +42,7 @@ export type LibraryFilter = {
 
 /** A search looks everywhere. Without one, pinned pages come first. */
 export function filterLibraryItems(items: readonly LibraryItem[], filter: LibraryFilter): LibraryItem[] {
-  const query = fold(filter.query.trim())
+  const query = foldCase(filter.query.trim())
   if (query) {
     const ranks: LibraryItem[][] = [[], [], []]
     for (const item of items) {
@@ -85,7 +86,5 @@ function readFacts(item: LibraryItem): Facts {
   const title = artifactItemTitle(item)
   const product = productKeyOf(item)
   const label = product === UNSORTED ? '' : productLabelOf(product)
-  return { title: fold(title), text: fold([title, item.space.name, ...item.path, label].join(' ')), product }
+  return { title: foldCase(title), text: foldCase([title, item.space.name, ...item.path, label].join(' ')), product }
 }
-
-const fold = (text: string) => text.toLocaleLowerCase('nb')

@@ -2,7 +2,7 @@
 import { ZeltoHttpError } from '../api/client.ts'
 import { errorText } from '../api/errorText.ts'
 import type { ConversationRef } from '../api/types.ts'
-import { foldForSearch } from '../text/fold.ts'
+import { foldCase, foldForSearch } from '../text/fold.ts'
 import { SHORTEST_QUERY, type SearchHit } from './messageSearch.ts'
 
 /** The answers of one search field; those that weren't looked at for the longest time go first. */
@@ -19,7 +19,8 @@ export class SearchHitCache {
   }
 
   key(query: string, scope: ConversationRef | '' = ''): string {
-    return `${scope}|${foldForSearch(query)}`
+    // The server tells «før» from «for».
+    return `${scope}|${foldCase(query.trim())}`
   }
 
   get(query: string, scope?: ConversationRef): SearchHit[] | undefined {

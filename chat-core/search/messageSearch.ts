@@ -9,6 +9,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { runWithConcurrency } from '../flights.ts'
 import { isSecureConversation } from '../secure/conversations.ts'
 import type { SecureEngine } from '../secure/engine.ts'
+import { foldCase } from '../text/fold.ts'
 
 export type SearchHit = {
   conversation_id: ConversationRef
@@ -117,7 +118,7 @@ const BEFORE = 60
 const LENGTH = 160
 
 function snippetOf(text: string, query: string): string {
-  const start = Math.max(0, text.toLowerCase().indexOf(query.toLowerCase()) - BEFORE)
+  const start = Math.max(0, foldCase(text).indexOf(foldCase(query)) - BEFORE)
   return `${start ? '…' : ''}${text.slice(start, start + LENGTH)}`
 }
 

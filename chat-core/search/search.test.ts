@@ -41,9 +41,13 @@ test('everything is searched at once: each company on the server, secure convers
   expect(hits[1]!.snippet).toMatch(/^…Bla .*Marsipankake til alle$/)
   expect(wire.count('/search')).toBe(3)
 
+  // Pasted from a Mac, its letters come in pieces.
+  office.write(JONAS, ref, 'Kafé Måken ringte')
+  expect((await searchMessages('Kafé Måken'.normalize('NFD'), { conversationId: ref })).hits).toHaveLength(1)
+
   expect((await searchMessages('marsipan', { conversationId: secure.conversation_id })).hits).toHaveLength(1)
   expect((await searchMessages(' m ')).hits).toEqual([])
-  expect(wire.count('/search')).toBe(3)
+  expect(wire.count('/search')).toBe(4)
 
   // Nobody shall read that something was never written because the server couldn't look.
   const { faults } = office.workspace
@@ -70,6 +74,9 @@ test('a search field remembers its last answers', () => {
   expect(cache.get('  KAKE ')).toHaveLength(1)
   cache.set('bolle', [])
   expect([cache.size, cache.get('brød', 'a:1'), cache.get('kake')]).toEqual([2, undefined, [hit('kake')]])
+  // The server answers each of them something else.
+  cache.set('far', [])
+  expect([cache.get('får'), cache.get(' FAR')]).toEqual([undefined, []])
   expect(filterHitsBySnippet([hit('Blåbærkake'), hit('Brød')], 'blabær')).toHaveLength(1)
   expect(filterHitsBySnippet([hit('Brød')], ' ')).toEqual([])
 })

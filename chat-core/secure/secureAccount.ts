@@ -1,5 +1,6 @@
 import type { Conversation, ConversationRef, Message } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
+import { foldCase } from '../text/fold.ts'
 import { compareTexts } from '../values.ts'
 import type { Account } from './account.ts'
 import { isSecureConversation, mentionsIn, securePlaceholder } from './conversations.ts'
@@ -121,7 +122,7 @@ export function createSecureAccount(account: Account): SecureAccount {
     },
 
     search(query, ref) {
-      const wanted = query.trim().toLowerCase()
+      const wanted = foldCase(query.trim())
       if (wanted.length < SHORTEST_QUERY) return []
       const searched = ref === undefined ? [...records] : [[ref, records.get(ref) ?? new Map()] as const]
       return searched
@@ -129,7 +130,7 @@ export function createSecureAccount(account: Account): SecureAccount {
           const conversationRef = kept as ConversationRef
           return Array.from(messages, ([seq, record]) => ({ conversationRef, seq, record }))
         })
-        .filter(({ record }) => record.text.toLowerCase().includes(wanted))
+        .filter(({ record }) => foldCase(record.text).includes(wanted))
         .sort((a, b) => compareTexts(b.record.at, a.record.at))
         .slice(0, SEARCH_HITS)
     },

@@ -2,6 +2,12 @@ const LETTERS: Readonly<Record<string, string>> = {
   ø: 'o', æ: 'ae', å: 'a', ð: 'd', þ: 'th', ß: 'ss', ł: 'l', đ: 'd', ħ: 'h', ı: 'i',
 }
 
+/**
+ * Makes texts comparable where every letter counts: «før» isn't «for». Names from a Mac, or from a PDF, may have their å in
+ * two pieces.
+ */
+export const foldCase = (text: string): string => text.normalize('NFC').toLowerCase()
+
 /** Makes texts comparable for a search: "Åse  Bjørnstad" and "ase bjornstad" become the same. */
 export function foldForSearch(text: string): string {
   const lower = text.toLowerCase()

@@ -1,6 +1,7 @@
 import { memo, useRef, useState } from 'react'
 import type { AdminUser } from '../../chat-core/api/admin.ts'
 import { adminRoleLabel } from '../../chat-core/admin/texts.ts'
+import { foldCase } from '../../chat-core/text/fold.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
   EmptyText, OptionChips, Pressable, ScrollArea, SearchField, StatusPill, Text, usePlaceKept, walkRows,
@@ -21,9 +22,9 @@ export function PageAccessUserList() {
   const scroller = useRef<HTMLDivElement>(null)
   const adoption = useChat(state => state.adoption)
   usePlaceKept(scroller, 'access', `${adoption} ${company}`)
-  const wanted = query.trim().toLowerCase()
+  const wanted = foldCase(query.trim())
   const shown = users.filter(({ display_name: name, email }) =>
-    email.toLowerCase().includes(wanted) || name?.toLowerCase().includes(wanted))
+    foldCase(`${name ?? ''}\n${email}`).includes(wanted))
   const options = companies
     .map(({ name, slug }) => ({ key: slug, label: name }))
     .toSorted((a, b) => Number(b.key === company) - Number(a.key === company))

@@ -5,6 +5,7 @@ import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { isSavedMessages } from '../../chat-core/chat/savedMessages.ts'
 import { isSecureConversation } from '../../chat-core/secure/conversations.ts'
+import { foldCase } from '../../chat-core/text/fold.ts'
 import { messagePreviewText } from '../../chat-core/text/markup.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import {
@@ -112,9 +113,9 @@ function useTargets(query: string): Conversation[] {
   const me = useChat(state => state.me)
   return useMemo(() => {
     const company = findRow(conversations, activeId)?.company_slug
-    const wanted = query.trim().toLowerCase()
+    const wanted = foldCase(query.trim())
     const fits = (row: Conversation) =>
-      !wanted || [row.display_title, row.title, row.company_name].some(text => text?.toLowerCase().includes(wanted))
+      !wanted || [row.display_title, row.title, row.company_name].some(text => text && foldCase(text).includes(wanted))
     return conversations
       .filter(row =>
         row.conversation_id !== activeId

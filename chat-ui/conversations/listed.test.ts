@@ -5,7 +5,7 @@ import { filterConversations, type ListFilter } from './listed.ts'
 
 const me = 'ingrid@x.no'
 const rows: Conversation[] = [
-  { conversation_id: 'direct:a', company_slug: 'direct', display_title: 'Åse Østby' },
+  { conversation_id: 'direct:a', company_slug: 'direct', display_title: 'Åse Østby'.normalize('NFD') },
   { conversation_id: 'x:b', company_slug: 'x', company_name: 'Solbakken', title: 'Drift', unread_count: 2, pinned: true },
   { conversation_id: 'x:c', company_slug: 'x', kind: 'portal', unread_count: 1, last_message_preview: `Hei @${me}` },
   { conversation_id: 'x:d', company_slug: 'x', unread_count: 1, mentioned_unread: 0, last_message_preview: `@${me}` },
@@ -19,6 +19,8 @@ test.each<[Partial<ListFilter>, string]>([
   [{}, 'abcd'],
   [{ query: '  ' }, 'abcd'],
   [{ query: ' ØST' }, 'a'],
+  [{ query: 'åse' }, 'a'],
+  [{ query: 'åse'.normalize('NFD') }, 'a'],
   [{ query: 'solb' }, 'b'],
   [{ companyFilter: 'direct' }, 'a'],
   [{ filter: 'pinned' }, 'b'],

@@ -5,6 +5,7 @@ import type { Thread } from '../../chat-core/chat/state.ts'
 import { sortConversations } from '../../chat-core/chat/titles.ts'
 import { isUnreadOrFlagged } from '../../chat-core/profile/chatFlags.ts'
 import type { RowFilter } from '../../chat-core/shell/shell.ts'
+import { foldCase } from '../../chat-core/text/fold.ts'
 import type { Stores } from '../stores.tsx'
 
 /** The rows that the conversation list shows now, in its order. The frame's shortcuts walk them. */
@@ -37,14 +38,14 @@ export function filterConversations(
     pinned: row => row.pinned === true,
     portal: isPortalConversation,
   }
-  const wanted = query.trim().toLowerCase()
+  const wanted = foldCase(query.trim())
   return conversations.filter(row =>
     (!companyFilter || row.company_slug === companyFilter) && admits[filter](row) && (!wanted || contains(row, wanted)))
 }
 
 const contains = (row: Conversation, wanted: string) =>
   [row.display_title, row.title, row.last_message_preview, row.company_name].some(text =>
-    text?.toLowerCase().includes(wanted))
+    text && foldCase(text).includes(wanted))
 
 /** What stands in place of rows when there are none. */
 export const emptyTexts: Readonly<Record<RowFilter, { title: string; message: string }>> = {

@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { errorText } from '../../chat-core/api/errorText.ts'
 import type { DirectoryMember } from '../../chat-core/api/types.ts'
 import { mostCallees } from '../../chat-core/meetings/rings.ts'
+import { foldCase } from '../../chat-core/text/fold.ts'
 import { displayNameFromEmail, inNorwegianOrder } from '../../chat-core/text/names.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, EmptyText, LiveText, Pressable, PrimaryPillButton, ScrollArea, SearchField, Text } from '../kit/index.ts'
@@ -99,11 +100,11 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
 
 /** Everybody once, those who are online first. */
 function candidates(directory: readonly DirectoryMember[], taken: ReadonlySet<string>, search: string): DirectoryMember[] {
-  const wanted = search.trim().toLowerCase()
+  const wanted = foldCase(search.trim())
   const people = new Map(directory.map(member => [member.email.toLowerCase(), member]))
   const nameOf = (member: DirectoryMember) => member.name || member.email
   return [...people]
-    .filter(([email, member]) => !taken.has(email) && `${member.name ?? ''}\n${email}`.toLowerCase().includes(wanted))
+    .filter(([email, member]) => !taken.has(email) && foldCase(`${member.name ?? ''}\n${email}`).includes(wanted))
     .map(([, member]) => member)
     .toSorted((a, b) => Number(b.online ?? false) - Number(a.online ?? false) || inNorwegianOrder(nameOf(a), nameOf(b)))
 }

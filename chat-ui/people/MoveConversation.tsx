@@ -6,6 +6,7 @@ import type { Conversation } from '../../chat-core/api/types.ts'
 import { canMoveConversation, fetchMovePreview, type MovePreview } from '../../chat-core/chat/moving.ts'
 import { samePlace } from '../../chat-core/shell/leading.ts'
 import { visibleConversation } from '../../chat-core/shell/shell.ts'
+import { foldCase } from '../../chat-core/text/fold.ts'
 import { newUuid } from '../../chat-core/uuid.ts'
 import { ErrorLine, PrimaryPillButton, ScrollArea, SearchField, SheetItem, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
@@ -40,9 +41,9 @@ function Move({ conversation, disabled, onBusy, onMoved }: MoveConversationProps
   const ref = conversation.conversation_id
   const source = parseRef(ref).company
   const nameOf = (slug: string) => companies.find(company => company.slug === slug)?.name ?? slug
-  const wanted = query.trim().toLocaleLowerCase('nb')
+  const wanted = foldCase(query.trim())
   const targets = companies.filter(({ slug, name }) =>
-    slug !== source && slug !== 'direct' && `${name} ${slug}`.toLocaleLowerCase('nb').includes(wanted))
+    slug !== source && slug !== 'direct' && foldCase(`${name} ${slug}`).includes(wanted))
 
   function reset() {
     setPreview(null)
