@@ -1,16 +1,21 @@
 /** Uploads that got no answer, or that nobody wants any more once the server has them. */
+import { isMessage, listIn } from '../api/answers.ts'
 import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
 import { listMessages, removeMessage } from '../api/teamChat.ts'
 import type { ConversationRef, Message, Wire } from '../api/types.ts'
+import { isMessageOf } from '../chat/captions.ts'
 import { sleep, type Clock } from '../clock.ts'
 
-/** The message that an upload has become, as far as the server can tell. */
+type SentFile = { id: string; caption?: string; conversationId: ConversationRef; name: string }
+
+/** The message that an upload has become, as far as the server can tell. It is newer than number `after`. */
 export async function findArrived(
   client: ApiClient,
-  { id, conversationId }: { id: string; conversationId: ConversationRef },
+  { id: upload, caption: body = '', conversationId, name }: SentFile,
+  after: number,
 ): Promise<Wire<Message> | undefined> {
-  const page = await listMessages(client, conversationId)
-  return page?.messages?.find(message => message.client_token === id)
+  const messages = listIn(await listMessages(client, conversationId), 'messages', isMessage)
+  return messages.find(message => isMessageOf({ after, body, name, upload }, message, client.me))
 }
 
 const TRIES = 4

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { makeRef } from '../api/refs.ts'
 import { postAttachment } from '../api/teamChat.ts'
+import type { Transport } from '../api/transport.ts'
 import type { ConversationRef, PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
@@ -33,6 +34,13 @@ async function openDirect(chat: ChatStore): Promise<ConversationRef> {
 
 const file = (name: string, { size = 10, type = 'application/pdf' } = {}): PickedFile =>
   ({ blob: new Blob(['innholdet!'], { type }), name, type, size })
+
+/** Not every list of messages names their tokens. */
+const withoutTokens = (fetch: Transport): Transport => async (url, init) => {
+  const answer = await fetch(url, init)
+  if (!/\/messages\?/.test(url)) return answer
+  return new Response((await answer.text()).replace(/"client_token":"[^"]*"/g, '"client_token":null'), answer)
+}
 
 const arrived = (chat: ChatStore) =>
   chat.getState().thread!.messages.filter(message => message.attachments?.length).map(({ body, attachments }) =>
@@ -118,13 +126,14 @@ test('whoever has gone on hears what of a conversation was not sent, until that 
 test.each([
   ['is deleted before its words come back', {}, [], 'Se her'],
   ['is looked for when no answer comes', { cut: true }, [], 'Se her'],
+  ['is found where the list names no tokens', { bare: true, cut: true }, [], 'Se her'],
   ['is told to be there when it can\'t be deleted', { refused: true }, [['plan.pdf', 'Se her']], undefined],
   ['is deleted by whoever sent it', { leaves: true }, [], 'Se her'],
 ] as const)('a file that is cancelled once all of it has left %s', async (_, how, stored, draft) => {
-  const { cut = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
-  const wire = createWire(office.workspace, INGRID)
-  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
-  stubUploads(wire.fetch)
+  const { bare = false, cut = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
+  const { fetch } = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: bare ? withoutTokens(fetch) : fetch })
+  stubUploads(fetch)
   const ref = await openDirect(chat)
   const before = arrived(chat).length
   const { notices, state, items } = setUp(chat)
@@ -275,14 +284,7 @@ test('words whose file arrives while the page ends, or soon after, are no draft 
 test('where the list names no tokens, only a later message with the same file and words is the one', async () => {
   const cache = createChatCache(memoryDatabase())
   const { fetch } = createWire(office.workspace, INGRID)
-  const world = {
-    cache,
-    fetch: async (...call: Parameters<typeof fetch>) => {
-      const answer = await fetch(...call)
-      if (!/\/messages\?/.test(call[0])) return answer
-      return new Response((await answer.text()).replace(/"client_token":"[^"]*"/g, '"client_token":null'), answer)
-    },
-  }
+  const world = { cache, fetch: withoutTokens(fetch) }
   const chat = await office.signIn(INGRID, world)
   const ref = await openDirect(chat)
   const { client, keepCaptions, session } = chat.getState()

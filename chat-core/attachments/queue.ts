@@ -5,7 +5,7 @@ import { errorText } from '../api/errorText.ts'
 import { postAttachment } from '../api/teamChat.ts'
 import type { ConversationRef, Message, PickedFile, Wire } from '../api/types.ts'
 import { isSignedIn, onAccountChange } from '../chat/accountChange.ts'
-import { findRow } from '../chat/rows.ts'
+import { findRow, newestSeq } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { unsentTo } from '../chat/unsent.ts'
 import { systemClock, type Clock } from '../clock.ts'
@@ -95,6 +95,8 @@ type Job = {
   cancel: AbortController
   /** The login with which the last attempt left. */
   client?: ApiClient
+  /** The newest message before the first attempt. */
+  after?: number
   /** An attempt had left whole and got no answer: the file may have arrived, or may still do so. */
   isLost?: boolean
 }
@@ -215,6 +217,7 @@ export function createAttachmentQueue(
       const { id, conversationId: ref } = item
       const { client } = chat.getState()
       job.client = client
+      job.after ??= newestSeq(chat.getState(), ref)
       const mayBeLost = watchLine(chat)
       const isCancelled = () => job.cancel.signal.aborted || find(get().items, id)?.isCancelling === true
       let shown = 0
@@ -233,7 +236,7 @@ export function createAttachmentQueue(
           },
         })
         // Only the message itself says that the file has arrived.
-        const message = answer?.message ?? (await findArrived(client, item).catch(() => undefined))
+        const message = answer?.message ?? (await findArrived(client, item, job.after).catch(() => undefined))
         if (!message) throw new Error('upload: the server answered no message')
         if (isCancelled()) void takeBack(item, job, message)
         else arrive(item, job, message)
@@ -243,7 +246,7 @@ export function createAttachmentQueue(
           startUploads()
         }
         const message = job.isLost && !isCancelled()
-          ? await findArrived(client, item).catch(() => undefined)
+          ? await findArrived(client, item, job.after).catch(() => undefined)
           : undefined
         if (isCancelled()) return void takeBack(item, job, message)
         if (message) return arrive(item, job, message)
@@ -264,8 +267,8 @@ export function createAttachmentQueue(
       finish(item.id, { status: 'done', progress: 1, isCancelling: undefined, error: undefined })
     }
 
-    const findLost = async (item: AttachmentItem, { client, isLost }: Job, isWanted?: () => boolean) =>
-      (isLost && client ? lookForLost(() => findArrived(client, item), { clock, isWanted }) : undefined)
+    const findLost = async (item: AttachmentItem, { after = Infinity, client, isLost }: Job, isWanted?: () => boolean) =>
+      (isLost && client ? lookForLost(() => findArrived(client, item, after), { clock, isWanted }) : undefined)
 
     /** What counts as failed may have arrived all the same, or may still do so. */
     async function lookAgain(item: AttachmentItem, job: Job): Promise<void> {
@@ -428,7 +431,8 @@ export function createAttachmentQueue(
       const isOurs = (jobs.get(id)?.account ?? account) === account
       if (!caption || !isOurs || !isOnItsWay(item)) return []
       const isUploading = status === 'uploading'
-      return [{ upload: id, conversationId, text: caption, name, isUploading, hasLeft: isUploading && progress === 1 }]
+      const hasLeft = (isUploading && progress === 1) || jobs.get(id)?.isLost === true
+      return [{ upload: id, conversationId, text: caption, name, isUploading, hasLeft }]
     }))
   })
   return store

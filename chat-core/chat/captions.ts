@@ -54,7 +54,7 @@ export function createCaptions(get: GetChat, { clock, keep, giveBack }: World) {
         try {
           const { client, me } = get()
           const messages = listIn(await listMessages(client, ref), 'messages', isMessage)
-          hasArrived = messages.some(message => isOf(draft, message, me))
+          hasArrived = messages.some(message => isMessageOf(draft, message, me))
         } catch (error) {
           if (error instanceof ZeltoHttpError && error.isTransient) return 'soon'
         }
@@ -80,8 +80,12 @@ export function createCaptions(get: GetChat, { clock, keep, giveBack }: World) {
   }
 }
 
-/** Whether the words' file has become this message. Not every list tells the tokens; then in doubt it hasn't. */
-function isOf({ after = Infinity, body, name, upload }: KeptDraft, message: Wire<Message>, me: string): boolean {
+/** Whether a file has become this message. Not every list tells the tokens; then in doubt it hasn't. */
+export function isMessageOf(
+  { after = Infinity, body, name, upload }: Pick<KeptDraft, 'after' | 'body' | 'name' | 'upload'>,
+  message: Wire<Message>,
+  me: string,
+): boolean {
   if (message.client_token) return message.client_token === upload
   const { attachments, body: words, message_seq: seq, sender_email: sender } = fillMessage(message)
   return seq > after && sender === me && words.trim() === body && attachments?.some(file => file.name === name) === true
