@@ -60,6 +60,15 @@ test.each<[string, boolean, () => unknown]>([
     show(SEND)
     await wait(200)
   }],
+  ['which a wheel has brought as the scroll glided on', true, async () => {
+    fire('wheel')
+    for (let frame = 0; frame < 14; frame += 1) {
+      await wait(50)
+      fire('scroll')
+    }
+    show(SEND)
+    await wait(200)
+  }],
   ['which came while somebody wrote', false, async () => {
     fire('keydown', { key: 'a' })
     fire('input')

@@ -4,6 +4,8 @@ import { useState } from 'react'
 const READ_MS = 1000
 /** What comes so soon after a wheel, key or press was brought by it. */
 const BROUGHT_MS = 400
+/** The longest pause within one scroll. */
+const GLIDE_MS = 100
 /** A hand that rests moves less, in pixels. */
 const TREMBLE = 8
 
@@ -75,6 +77,10 @@ export function readBeforePress(): void {
 
   addEventListener('wheel', event => {
     pressedAt = event.timeStamp
+  }, { capture: true, passive: true })
+  addEventListener('scroll', event => {
+    // A scroll glides on for a while.
+    if (event.timeStamp - Math.max(pressedAt, keyAt) < GLIDE_MS) pressedAt = event.timeStamp
   }, { capture: true, passive: true })
   addEventListener('keydown', event => {
     // Who pays one thing has not asked for the next.
