@@ -41,7 +41,7 @@ describe('uploads', () => {
   })
 
   test('name each file that the server refused or was too busy for, and send those again', async () => {
-    const { get, shown } = await open()
+    const { get, notices, shown } = await open()
     await shown
     office.workspace.faults.add({ path: '/document-inbox/documents', status: 503, times: 6 })
     await get().upload(['1.pdf', '2.pdf', '3.pdf', '4.pdf'].map(name => file(name)).concat(file('brev.docx', 'x', 'application/msword')))
@@ -54,7 +54,10 @@ describe('uploads', () => {
     office.workspace.faults.add({ path: '/document-inbox/documents', status: 503, times: 4 })
     await get().upload([file('5.pdf')])
     expect(get().uploadError).toBe('5.pdf: Serveren var opptatt og tok ikke imot filen.')
+    // Whoever has gone on to another section hears it there.
+    expect(notices()).toEqual(['Dokumenter: 5.pdf ble ikke lastet opp.'])
     await get().upload(get().failedUploads)
+    expect(notices()).toEqual([])
     expect(await namesIn('solbakken')).toHaveLength(5)
   })
 

@@ -10,11 +10,16 @@ import type { PickedFile } from '../api/types.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { tellUnsent, type FailurePlace } from '../notices/failures.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { namesText } from '../text/names.ts'
 import { keepRows, keepSame } from '../values.ts'
 import { commandResultNotice, documentTitle, inboxTabOf, maybeDoneText, type InboxNotice } from './inboxTexts.ts'
 import { uploadInboxDocuments } from './uploading.ts'
+
+/** The inbox of a company, which says what wasn't uploaded to it. */
+export const inboxUploads = (company: string): FailurePlace =>
+  ({ place: `inbox-uploads ${company}`, about: 'Dokumenter', done: 'lastet opp' })
 
 type InboxFields = {
   /** Whose documents these are: the company that the screen shows. */
@@ -287,13 +292,15 @@ export function createDocumentInboxStore(chat: ChatStore, { notices, clock = sys
         if (get().company === company) {
           batch = mine
           set({ uploading: true, uploadMessage: '', uploadError: '', failedUploads: [] })
+          notices.getState().dismiss(inboxUploads(company).place)
         }
         const onProgress = (uploaded: number, total: number) =>
           set({ uploadMessage: `${uploaded} av ${total} dokumenter lastet opp …` })
         const result = await uploadInboxDocuments(client(), company, files, { alive: isShown, onProgress, clock })
         if (isShown()) {
-          const { again, error, message, uploaded } = result
+          const { again, error, message, missing, uploaded } = result
           set({ uploading: false, uploadMessage: message, uploadError: error, failedUploads: again })
+          missing.forEach((name, place) => tellUnsent(notices, inboxUploads(company), { id: String(place), name }))
           if (uploaded > 0) void get().refresh({ quiet: true })
         } else if (result.missing.length > 0 && chat.getState().session) {
           const text = `Ikke lastet opp til ${companyName}: ${namesText(result.missing)}`

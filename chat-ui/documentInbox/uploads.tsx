@@ -1,7 +1,9 @@
+import { inboxUploads } from '../../chat-core/documents/inboxStore.ts'
 import { inboxFileTypes } from '../../chat-core/documents/uploading.ts'
 import { ErrorLine, PillButton, Text } from '../kit/index.ts'
 import { usePickFiles } from '../pickFiles.ts'
 import { useInbox, useStores } from '../stores.tsx'
+import { useReadHere } from '../useToldHere.ts'
 import { CopyAddressButton } from './CopyAddressButton.tsx'
 import styles from './inbox.module.css'
 
@@ -45,6 +47,8 @@ export function UploadResult() {
   const message = useInbox(state => state.uploadMessage)
   const error = useInbox(state => state.uploadError)
   const failed = useInbox(state => state.failedUploads)
+  // An open document lies over it.
+  useReadHere(inboxUploads(useInbox(state => state.company)).place, useInbox(state => state.openId === null))
   return (
     <>
       <div role="status">{message && <Text as="p" size="secondary" tone="muted" className={styles.uploadText}>{message}</Text>}</div>
