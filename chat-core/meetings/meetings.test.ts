@@ -230,6 +230,34 @@ test('whoever cancels while the way into a meeting is asked for stays out of it'
   expect(meetings.getState()).toMatchObject({ active: { code: 'morgen01' }, pending: null })
 })
 
+test('the way into the next meeting outlives the last one, unless that covered it', async () => {
+  const line = createWire(office.workspace, INGRID)
+  const { flows, meetings } = await open(INGRID, { fetch: line.fetch })
+  const { join_code: next } = await meetings.getState().create({ title: 'Neste' }, 'solbakken')
+  const meetIn = async (place: 'here' | 'window') => {
+    await meetings.getState().join('morgen01')
+    meetings.setState({ place })
+    meetings.getState().stage({ code: next, company: 'solbakken' })
+  }
+  await meetIn('window')
+  office.workspace.faults.add({ path: '/join', status: 503, body: { error: 'Møtet svarer ikke.' }, times: 1 })
+  await flows.enter({})
+  flows.leave()
+  await eventually(() => expect(meetings.getState().loading).toBe(false))
+  expect(meetings.getState()).toMatchObject({ active: null, pending: { code: next }, error: 'Møtet svarer ikke.' })
+
+  await meetIn('window')
+  const answerLate = await line.hold('/join', () => flows.enter({}))
+  flows.leave()
+  expect(meetings.getState()).toMatchObject({ active: null, pending: { code: next }, joining: true })
+  await answerLate()
+  expect(meetings.getState()).toMatchObject({ active: { code: next }, pending: null, joining: false })
+
+  await meetIn('here')
+  flows.leave()
+  expect(meetings.getState()).toMatchObject({ active: null, pending: null })
+})
+
 test('a guest\'s link that leads to no meeting of the account goes to the browser', async () => {
   const { flows, meetings } = await open(INGRID)
   const opened: string[] = []

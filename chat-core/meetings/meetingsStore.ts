@@ -43,6 +43,7 @@ export type MeetingsState = {
   loading: boolean
   /** The last try to fetch `rooms` went wrong. */
   failed: boolean
+  /** While the first screen of a meeting is shown, it is about that one. */
   error: string | null
   active: ActiveMeeting | null
   /** Where the active meeting is shown: in this window, or in one of its own, which takes a moment to open. */
@@ -70,6 +71,7 @@ export type MeetingsState = {
   decide(guestId: string, decision: LobbyDecision): Promise<void>
   /** Answers whether the meeting is being written down now. Rejects with the server's failure. */
   setTranscribed(on: boolean): Promise<boolean>
+  /** The first screen of the next meeting stays, if the person sees it. */
   leave(): void
   /** Ends the meeting for everybody. Rejects with a text for the person, also in `error`. */
   end(): Promise<void>
@@ -99,6 +101,7 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
     /** Changes the meeting that an answer is about, if the person is still in it. */
     const change = (meeting: ActiveMeeting, next: (active: ActiveMeeting) => Partial<ActiveMeeting>) =>
       set(({ active }) => (isSameMeeting(active, meeting) ? { active: keepSame(active, { ...active, ...next(active) }) } : {}))
+    const listError = (error: string | null) => (get().pending ? {} : { error })
 
     return {
       ...nothing,
@@ -108,14 +111,14 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
         const { company } = account.getState()
         if (!company) return
         // Under this company's name nobody shall find the meetings of another.
-        if (company !== listed) set({ rooms: [], failed: false, error: null })
+        if (company !== listed) set({ rooms: [], failed: false, ...listError(null) })
         listed = company
         set({ loading: true })
         try {
           const rooms = (await roomLoads.newest(() => fetchMeetingRooms(client(), company)))?.toSorted(byState)
-          if (rooms) set(state => ({ rooms: keepSame(state.rooms, rooms), loading: false, failed: false, error: null }))
+          if (rooms) set(state => ({ rooms: keepSame(state.rooms, rooms), loading: false, failed: false, ...listError(null) }))
         } catch {
-          set({ loading: false, failed: true, error: 'kunne ikke hente møtene' })
+          set({ loading: false, failed: true, ...listError('kunne ikke hente møtene') })
         }
       },
 
@@ -197,7 +200,10 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
       },
 
       leave() {
-        set({ active: null, pending: null, error: null, ...noInvites })
+        const { active, error, joining, pending, place } = get()
+        // A first screen that lay behind this meeting was never seen: it would come up with the camera on.
+        const next = active && place === 'here' ? null : pending
+        set({ active: null, pending: next, joining: next !== null && joining, error: next && error, ...noInvites })
         void get().refresh()
       },
 

@@ -82,6 +82,7 @@ function MeetingOverlay() {
             name={displayNameFromEmail(me) || 'Du'}
             busy={joining}
             error={error}
+            stillIn={active && active.code !== pending.code ? active.room.title || 'Møte' : ''}
             onCancel={meetings.getState().cancelPending}
             onJoin={media => void meetingFlows.enter(media, openOutside)}
           />
