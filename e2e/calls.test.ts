@@ -20,6 +20,13 @@ const meetingWindow = (page: Page, address = '/call.html') =>
     return room
   }, 60_000)
 
+/** A card that comes under a resting pointer takes no click at first. */
+async function pickUp(page: Page): Promise<void> {
+  await page.getByRole('alert', { name: /amtale fra / }).waitFor()
+  await page.mouse.move(1, 1)
+  await press(page, 'Svar')
+}
+
 /** The window goes before the driver has heard that it pressed. */
 const leave = (room: Page, button: string) =>
   Promise.all([room.waitForEvent('close'), press(room, button).catch(() => undefined)])
@@ -90,7 +97,7 @@ test('a call that the app can\'t join goes on on the workspace\'s own page, unti
     fault({ path: '/join', method: 'POST', status: 503, body: { error: 'Møtet svarer ikke.' }, times: 1 })
   await failToJoin()
   await call(jonas, ingrid)
-  await press(page, 'Svar')
+  await pickUp(page)
 
   const room = await meetingWindow(page, '/s/mote')
   await seesPictures(room, 1)
@@ -99,12 +106,12 @@ test('a call that the app can\'t join goes on on the workspace\'s own page, unti
 
   // One meeting at a time, whichever comes first.
   await call(jonas, ingrid)
-  await Promise.all([room.waitForEvent('close'), press(page, 'Svar')])
+  await Promise.all([room.waitForEvent('close'), pickUp(page)])
   const next = await meetingWindow(page)
   await page.getByText('pågår i møtevinduet').waitFor()
   await failToJoin()
   await call(jonas, ingrid)
-  await Promise.all([next.waitForEvent('close'), press(page, 'Svar')])
+  await Promise.all([next.waitForEvent('close'), pickUp(page)])
   const last = await meetingWindow(page, '/s/mote')
 
   const devTools = await last.context().newCDPSession(last)

@@ -31,6 +31,7 @@ const show = (markup: string) => {
   document.body.innerHTML = markup
 }
 const SEND = '<button data-costly="true">Godkjenn og send</button>'
+const ANSWER = '<button data-costly="unasked">Svar</button>'
 
 test.each<[string, boolean, () => unknown]>([
   ['which the hand was led to', true, () => {
@@ -106,7 +107,16 @@ test.each<[string, boolean, () => unknown]>([
     await wait(200)
   }],
   ['that opened by itself where the hand was going', false, () => {
-    show(`<p>Hei</p><button data-costly="${performance.now()}">Svar</button>`)
+    show(`<p>Hei</p><button data-costly="${performance.now()}">Godkjenn</button>`)
+    moveTo(600)
+  }],
+  ['of a call that comes in while somebody presses other things', false, async () => {
+    fire('mousedown')
+    show(ANSWER)
+    await wait(200)
+  }],
+  ['of a call that comes in, which the hand was led to', true, () => {
+    show(`<p>Hei</p>${ANSWER}`)
     moveTo(600)
   }],
 ])('a click on a button %s counts: %s', async (_name, counts, lead) => {

@@ -17,7 +17,8 @@ type Place = { x: number; y: number }
  * arrives and the thread scrolls. What the person brought there by wheel, key or press counts at once, and keys always do.
  *
  * What opens by itself has `useShownAt()` as the value of `data-costly`: then a click has to wait wherever the pointer
- * comes from. And a view that loads what somebody may have opened has `data-awaited` until it is there, so that what comes
+ * comes from. A call that comes in has `unasked`: somebody who moves there means it, but no press has brought it, however
+ * short a time ago that was. And a view that loads what somebody may have opened has `data-awaited` until it is there, so that what comes
  * then counts as theirs.
  *
  * Call it after `pressOnce`, and before anything else in the window listens.
@@ -38,7 +39,8 @@ export function readBeforePress(): void {
     const thing = thingOf(target)
     const isAwaited = target instanceof Element && target.closest('[data-awaited]') !== null
     if (!pointer || (under?.thing === thing && under.isAwaited === isAwaited)) return
-    const isBrought = isLed || at - Math.max(pressedAt, keyAt) < BROUGHT_MS || Boolean(under?.isAwaited && under.isBrought)
+    const isAsked = at - Math.max(pressedAt, keyAt) < BROUGHT_MS || Boolean(under?.isAwaited && under.isBrought)
+    const isBrought = isLed || (isAsked && costlyOf(thing)?.dataset.costly !== 'unasked')
     under = { thing, isAwaited, isBrought }
     if (!isBrought) came = { ...pointer, at }
     else if (!isLed || !came || distance(came, pointer) >= TREMBLE) {

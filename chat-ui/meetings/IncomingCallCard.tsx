@@ -95,6 +95,8 @@ function CallActionButton({ icon, label, tone, busy, disabled, onPress }: {
   return (
     <Pressable
       className={classes(styles.action, tone && styles[tone])}
+      // A click that was meant for what lay here a moment ago must not put somebody on the air.
+      data-costly="unasked"
       aria-busy={busy || undefined}
       disabled={disabled}
       onPress={onPress}
