@@ -35,8 +35,11 @@ export type IncomingActions = {
 }
 
 export type OutgoingActions = {
-  /** Rings everybody else in a conversation, and answers my seat. Rejects with a text for the person. */
-  place(ref: ConversationRef, options?: { withVideo?: boolean }): Promise<MeetingJoin>
+  /**
+   * Rings everybody else in a conversation, and answers my seat. Rejects with a text for the person. Where `goesOn` answers
+   * false by then, nobody is rung any more, and the answer is null.
+   */
+  place(ref: ConversationRef, options?: { withVideo?: boolean; goesOn?: () => boolean }): Promise<MeetingJoin | null>
   /** Answers false when the server can't be asked. */
   pollOutgoing(): Promise<boolean>
   /** Rings those again who didn't answer. */

@@ -44,7 +44,15 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
   const ring = (ref: ConversationRef, kind: CallKind) =>
     start(ref, kind, async () => {
       const video = kind === 'video'
-      meetings.getState().adopt(await calls.getState().place(ref, { withVideo: video }), { video })
+      const seat = meetings.getState().active?.join.token
+      /** Whoever has gone into another meeting meanwhile, or is on the way there, stays there. */
+      const isStillFree = () => {
+        const { active, joining, pending } = meetings.getState()
+        const isJoining = calls.getState().answering !== null || (pending !== null && joining)
+        return !isJoining && (!active || active.join.token === seat)
+      }
+      const join = await calls.getState().place(ref, { withVideo: video, goesOn: isStillFree })
+      if (join) meetings.getState().adopt(join, { video })
     })
 
   /** Makes a room for a group, and posts the way there. */

@@ -140,6 +140,37 @@ test('when only one of them answers, the other one stays where they are', async 
   stop()
 })
 
+test.each([
+  ['has answered another one', false],
+  ['is answering another one', true],
+])('a call that is placed late takes nobody along who %s by then', async (_who, isLate) => {
+  const line = createWire(office.workspace, INGRID)
+  const [ingrid, jonas, silje] = [await open(INGRID, { fetch: line.fetch }), await open(JONAS), await open(SILJE)]
+  const placeLate = await line.hold('/mote/calls', () =>
+    ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'audio'))
+  await ringing(jonas)
+  await silje.chat.getState().startDirect(INGRID)
+  await silje.flows.startMeeting(silje.chat.getState().activeId!, 'audio')
+  const call = await ringing(ingrid)
+  const answer = () => ingrid.flows.answer(call, 'audio')
+  const ring = () => ingrid.calls.getState().invite(call, ['marte.lien@solbakken.example'])
+  if (isLate) {
+    const joinLate = await line.hold('/join', answer)
+    await placeLate()
+    await joinLate()
+  } else {
+    await answer()
+    await ring()
+    await placeLate()
+    // Who is rung into the meeting she is in goes on being rung.
+    expect(ingrid.calls.getState().outgoing).toMatchObject({ code: call.code, over: false, rings: [{ state: 'ringing' }] })
+  }
+  await eventually(() => expect(jonas.calls.getState().incoming).toEqual([]))
+  expect(ingrid.meetings.getState().active?.code).toBe(call.code)
+  expect(ingrid.calls.getState()).toMatchObject({ starting: null, error: null })
+  for (const one of [ingrid, jonas, silje]) one.stop()
+})
+
 test('nobody is heard in the app and on the workspace\'s own meeting page at once', async () => {
   const [ingrid, jonas] = [await open(INGRID), await open(JONAS)]
   await ingrid.meetings.getState().join('morgen01')

@@ -130,7 +130,7 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
   }
 
   return {
-    async place(ref, { withVideo = true } = {}) {
+    async place(ref, { withVideo = true, goesOn = () => true } = {}) {
       const { company: openCompany, conversations, session } = account.getState()
       if (!session) throw new Error('Logg inn for å ringe')
       const row = findRow(conversations, ref)
@@ -151,8 +151,9 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
       }
       const { join, rings, ringSeconds } = placed
       const { join_code: code } = join.room
-      if (!isCurrent()) {
+      if (!isCurrent() || !goesOn()) {
         void cancel({ account: session, company: join.company, code })
+        if (isCurrent()) return null
         throw new Error('Anropet er avsluttet.')
       }
       show({
