@@ -66,18 +66,17 @@ test('files of one press arrive in their order, with the text under the first, a
   expect(stagedAttachments(items(), ref)).toHaveLength(5)
 
   // The first is the slowest, and the second is refused.
-  office.workspace.faults.add({ path: '/attachments', method: 'POST', delay: 150, times: 1 })
-  expect(state.sendStaged(ref, ' Her er alt ')).toBe(5)
-  await eventually(() => expect(wire.count('/attachments')).toBe(1))
+  const answer = await wire.hold('/attachments', async () => expect(state.sendStaged(ref, ' Her er alt ')).toBe(5))
   // Choosing a company replaces the session; the uploads don't care.
   await chat.getState().selectCompany('fjordfrakt')
   const [voice] = state.stageAttachments([file('tale.webm')], { conversationId: ref, status: 'queued', kind: 'voice' })
   await eventually(() => expect(items().find(item => item.id === voice)).toBeUndefined())
   office.workspace.faults.add({ path: '/attachments', method: 'POST', status: 413, times: 1 })
+  await answer()
   await eventually(() => expect(items()).toMatchObject([{ name: 'to.pdf', status: 'failed' }]))
   expect(most).toBe(2)
   expect(arrived(chat).slice(before)).toEqual([
-    ['tale.webm', ''], ['en.pdf', 'Her er alt'], ['tre.pdf', ''], ['fire.pdf', ''], ['fem.pdf', ''],
+    ['en.pdf', 'Her er alt'], ['tale.webm', ''], ['tre.pdf', ''], ['fire.pdf', ''], ['fem.pdf', ''],
   ])
   expect(state.sendStaged(ref, 'Ingen filer')).toBe(0)
 })
@@ -133,12 +132,12 @@ test.each([
   const { bare = false, cut = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
   const { fetch } = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: bare ? withoutTokens(fetch) : fetch })
-  stubUploads(fetch)
+  const answer = stubUploads(fetch)()
   const ref = await openDirect(chat)
   const before = arrived(chat).length
   const { notices, state, items } = setUp(chat)
   const { faults } = office.workspace
-  faults.add({ path: '/attachments', method: 'POST', delay: 60, cut, times: 1 })
+  if (cut) faults.add({ path: '/attachments', method: 'POST', cut, times: 1 })
   if (refused) faults.add({ path: '/messages/', method: 'DELETE', status: 403 })
   state.stageFiles([file('plan.pdf')], { conversationId: ref })
   state.sendStaged(ref, 'Se her')
@@ -149,6 +148,7 @@ test.each([
   expect(words()).toBeFalsy()
   const { session } = chat.getState()
   if (leaves) await chat.getState().adoptSession({ ...session!, me: JONAS })
+  answer()
   await eventually(() => expect(items()).toEqual([]))
   if (leaves) {
     expect(words()).toBeFalsy()

@@ -177,14 +177,14 @@ test.each([
 ] as const)('a file that is cancelled once all of it has left, %s, goes to the bin or counts as there', async (_, how, status, stored) => {
   const { cut = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
   const { calls, chat, fetch, settled, target, uploads } = await openQueue(call => cut && call.endsWith('files'))
-  stubUploads(fetch)
-  office.workspace.faults.add({ path: '/files', method: 'POST', delay: 100, times: 1 })
+  const answer = stubUploads(fetch)()
   if (refused) office.workspace.faults.add({ path: '/trash', status: 403 })
   const [id] = uploads.getState().add([picked('plan.pdf', 'plan')], target)
   await eventually(() => expect(calls).toHaveLength(1))
   uploads.getState().cancel(id!)
   expect(uploads.getState().items).toMatchObject([{ status: 'running', isCancelling: true }])
   if (leaves) await chat.getState().adoptSession(sessionOf(JONAS))
+  answer()
   const [item] = await settled()
   expect(item?.status).toBe(status)
   await eventually(() => expect(calls.at(-1)!.name).toMatch(/trash$/))
@@ -194,14 +194,15 @@ test.each([
 test('a version whose cancelling comes too late is there, and so is a file of which only the answers got lost', async () => {
   let isCut = false
   const { calls, fetch, settled, target, uploads } = await openQueue(() => isCut)
-  stubUploads(fetch)
+  const holdAnswers = stubUploads(fetch)
   uploads.getState().add([picked('plan.pdf', 'plan')], target)
   const [{ result } = { result: null }] = await settled()
   const { file_id: fileId, revision } = result!
-  office.workspace.faults.add({ path: '/versions', method: 'POST', delay: 100, times: 1 })
+  const answer = holdAnswers()
   const id = uploads.getState().addVersion(picked('plan.pdf', 'plan 2'), { spaceId: target.spaceId, fileId, revision })
   await eventually(() => expect(calls).toHaveLength(2))
   uploads.getState().cancel(id)
+  answer()
   expect(await settled()).toMatchObject([{}, { status: 'done', isCancelling: false, result: { file_id: fileId, version_no: 2 } }])
 
   isCut = true

@@ -1,8 +1,12 @@
 import { vi } from 'vitest'
 import type { Transport } from '../../api/transport.ts'
 
-/** Uploads as a browser makes them: their last byte has left before the server answers. Ends with `vi.unstubAllGlobals`. */
-export function stubUploads(transport: Transport): void {
+/**
+ * Uploads as a browser makes them: their last byte has left before the server answers. Ends with `vi.unstubAllGlobals`.
+ * Answers how to hold all answers back, and that, how to let them go.
+ */
+export function stubUploads(transport: Transport): () => () => void {
+  let heard = Promise.resolve()
   vi.stubGlobal('XMLHttpRequest', class extends EventTarget {
     readonly upload = new EventTarget()
     readonly cancel = new AbortController()
@@ -26,7 +30,7 @@ export function stubUploads(transport: Transport): void {
     }
     send(body: BodyInit): void {
       const { cancel: { signal }, headers, method, url } = this
-      void transport(url, { method, headers, body, signal }).then(async answer => {
+      void transport(url, { method, headers, body, signal }).finally(() => heard).then(async answer => {
         this.status = answer.status
         this.responseText = await answer.text()
         this.dispatchEvent(new Event('load'))
@@ -34,4 +38,9 @@ export function stubUploads(transport: Transport): void {
       this.upload.dispatchEvent(Object.assign(new Event('progress'), { lengthComputable: true, loaded: 1, total: 1 }))
     }
   })
+  return () => {
+    let letGo = () => {}
+    heard = new Promise(resolve => (letGo = resolve))
+    return letGo
+  }
 }
