@@ -9,7 +9,7 @@ import { messageOf } from '../errors.ts'
 import { lookAtAll, type LocalFile } from './localFiles.ts'
 
 /** A look at all that lies in the folder, and until when it lasts. */
-type Look = { folder: string; disk: bigint; done: Promise<void> }
+type Look = { folder: string; done: Promise<void> }
 
 export function createFolderWatch({ hear, log, everyMs }: {
   /** Something happened to the file of this name. */
@@ -22,6 +22,8 @@ export function createFolderWatch({ hear, log, everyMs }: {
   let watcher: FSWatcher | null = null
   /** Which folder the watcher stands in, since another one may have its path by now. Null in doubt. */
   let place: string | null = null
+  /** When it was last there. */
+  let seenAt = 0
   /** Counts the starts and stops, since only the last one holds. */
   let turn = 0
   let timer: NodeJS.Timeout | undefined
@@ -32,6 +34,8 @@ export function createFolderWatch({ hear, log, everyMs }: {
   let names = new Set<string>()
   /** What `known` is about. */
   let looked: Look | null = null
+  /** All that lay there at first is known. */
+  let isLearnt = false
 
   function know(file: LocalFile): void {
     known.add(file.mark)
@@ -46,9 +50,9 @@ export function createFolderWatch({ hear, log, everyMs }: {
 
   function begin(): void {
     const watched = folder
-    let found: BigIntStats
+    let isOurs = watcher !== null
     try {
-      found = statSync(watched, { bigint: true })
+      const found = statSync(watched, { bigint: true })
       const next = watch(watched, { persistent: false }, (_event, name) => {
         // On Linux this may be the folder's own name, and say that it has gone.
         if (name === basename(watched)) place = null
@@ -58,11 +62,13 @@ export function createFolderWatch({ hear, log, everyMs }: {
         log(`watch failed: ${error.message}`)
         if (watcher === next) replace(null)
       })
-      const isSame = watcher !== null && place === placeOf(found)
+      const isSame = isOurs && place === placeOf(found) && looked?.folder === watched
+      isOurs ||= Number(found.birthtimeMs) >= seenAt
       replace(next)
       place = placeOf(found)
+      seenAt = Date.now()
       complaint = ''
-      if (isSame && looked?.folder === watched) return
+      if (isSame) return
     } catch (error) {
       replace(null)
       const text = `cannot watch ${watched}: ${messageOf(error)}`
@@ -71,31 +77,41 @@ export function createFolderWatch({ hear, log, everyMs }: {
       return
     }
     log(`watching ${watched}`)
-    const isBack = looked?.folder === watched && looked.disk === found.dev
-    const look: Look = { folder: watched, disk: found.dev, done: Promise.resolve() }
+    const isBack = isLearnt && looked?.folder === watched
+    const look: Look = { folder: watched, done: Promise.resolve() }
     looked = look
-    look.done = (isBack ? findNew(look) : learnAll(look))
+    look.done = (isBack ? findNew(look, isOurs) : learnAll(look))
       .catch(error => log(`cannot read ${watched}: ${messageOf(error)}`))
   }
 
   /** What lies there already is no arrival. */
   async function learnAll(look: Look): Promise<void> {
+    isLearnt = false
     known = new Set()
     names = new Set()
     await lookAtAll(look.folder, (file, isBeingWritten) => {
       // That arrives later.
       if (!isBeingWritten && looked === look) know(file)
     })
+    if (looked === look) isLearnt = true
   }
 
-  /** What has come while nobody could watch. */
-  async function findNew(look: Look): Promise<void> {
-    const arrived: string[] = []
+  /**
+   * What has come while nobody could watch. `isOurs`: the folder stayed, or was made since. Otherwise another disk may have
+   * its path now, on which nothing of what we know lies, and nothing is new.
+   */
+  async function findNew(look: Look, isOurs: boolean): Promise<void> {
+    const others: LocalFile[] = []
     await lookAtAll(look.folder, file => {
-      if (names.has(nameOf(file))) know(file)
-      else arrived.push(basename(file.path))
+      if (!names.has(nameOf(file))) return void others.push(file)
+      know(file)
+      isOurs = true
     })
-    if (looked === look) arrived.forEach(hear)
+    if (looked !== look) return
+    for (const file of others) {
+      if (isOurs) hear(basename(file.path))
+      else know(file)
+    }
   }
 
   function plan(): void {
@@ -109,6 +125,7 @@ export function createFolderWatch({ hear, log, everyMs }: {
     if (mine !== turn) return
     if (now === null) replace(null)
     else if (!watcher || now !== place) begin()
+    else seenAt = Date.now()
     plan()
   }
 

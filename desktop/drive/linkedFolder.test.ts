@@ -191,6 +191,17 @@ test('a folder that is made anew, or comes after the start, is watched as soon a
   put('fra kamera.txt', 'bilde')
   await arrives('Ingrid', [...files, 'fra kamera.txt 5'].toSorted())
 
+  // Another disk under the same path: what lies there never arrived, however new its name is.
+  mkdirSync(disk)
+  writeFileSync(join(disk, 'privat.txt'), 'en annens')
+  await quiet()
+  await rm(folder, { recursive: true })
+  await eventually(async () => expect((await second.status()).watching).toBe(false))
+  renameSync(disk, folder)
+  await eventually(async () => expect((await second.status()).watching).toBe(true))
+  await quiet()
+  expect(await filesOf('Ingrid')).not.toContain('privat.txt 9')
+
   // Who is signed out isn't watched again.
   await rm(folder, { recursive: true })
   second.stop()
