@@ -1,4 +1,5 @@
 import type { DriveFile } from '../api/driveRecords.ts'
+import type { ArtifactDocument } from './document/types.ts'
 
 const pageTypes = new Set(['text/html', 'application/xhtml+xml'])
 
@@ -8,3 +9,7 @@ export function isArtifactFile({ status, mime_type, filename }: Pick<DriveFile, 
   const type = (mime_type ?? '').split(';')[0]!.trim().toLowerCase()
   return pageTypes.has(type) || /\.(htm|html|xhtml)$/i.test((filename ?? '').trim())
 }
+
+/** A page that was renamed in Files keeps that name. One that was uploaded there is called as its file, which is no title. */
+export const withTitleOf = ({ title }: Pick<DriveFile, 'title'>, document: ArtifactDocument): ArtifactDocument =>
+  title && !/\.(htm|html|xhtml)$/i.test(title) ? { ...document, title } : document

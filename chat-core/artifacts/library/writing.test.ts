@@ -128,6 +128,30 @@ test('a whole page is saved only with what stood there, and a task has one page'
   expect((await documentOf(file_id)).content).toContain('Linje 19')
 })
 
+test('a page that a person has renamed keeps its name whatever agents do on it', async () => {
+  const { id: file_id } = await create(plan)
+  const transport = createTransport(office.workspace, INGRID)
+  const rename = async (title: string) => transport(`/api/drive/files/${file_id}`, {
+    method: 'PATCH',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ revision: await revisionOf(file_id), title }),
+  })
+  const updates = [{ id: 'kjor', status: 'done' }]
+  const changes = [
+    () => library.claim({ file_id, agent: 'a1' }),
+    () => library.progress({ file_id, agent: 'a1', step: 'pakk', note: 'Halvveis' }),
+    async () => library.setStatus({ file_id, updates, revision: await revisionOf(file_id) }),
+    async () => library.patch({ file_id, expected_revision: await revisionOf(file_id), section_operations: [{ id: 'mal', title: 'Mål', text: 'A' }] }),
+  ]
+  for (const [index, change] of changes.entries()) {
+    const title = `Flytting ${index}`
+    await rename(title)
+    await change()
+    const { file, document } = await library.read(file_id)
+    expect([file.title, document!.title]).toEqual([title, title])
+  }
+})
+
 test('a full feed takes new changes and lets go of the oldest', async () => {
   const { id: file_id } = await create({ title: 'Feed', format: 'markdown', content: 'x' })
   const record = async (number: number, more = {}) =>
