@@ -128,6 +128,16 @@ test('a whole page is saved only with what stood there, and a task has one page'
   expect((await documentOf(file_id)).content).toContain('Linje 19')
 })
 
+test('agents who begin on one task at the same time make one page, and a repeated call gets it', async () => {
+  const document = { ...plan, task_key: 'ZEL-77' }
+  const keys = ['agent-01', 'agent-02', 'agent-01', 'agent-03']
+  const saves = await Promise.allSettled(keys.map(idempotency_key => library.save({ document, idempotency_key })))
+  const made = saves.map(save => (save.status === 'fulfilled' ? save.value.file!.file_id : String(save.reason)))
+  const refused = expect.stringContaining(`ZEL-77 har allerede en side: «Flytting» (file_id ${made[0]}).`)
+  expect(made).toEqual([made[0], refused, made[0], refused])
+  expect((await library.search({ q: 'flytting' })).items).toHaveLength(1)
+})
+
 test('a page that a person has renamed keeps its name whatever agents do on it', async () => {
   const { id: file_id } = await create(plan)
   const transport = createTransport(office.workspace, INGRID)
