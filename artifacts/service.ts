@@ -7,6 +7,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { fail } from '../chat-core/artifacts/document/fields.ts'
+import { CALL_HEADER, MAY_HAVE_ARRIVED } from './connection.ts'
 import { failureOf, type FromThread, type ToThread } from './toolThreadMessages.ts'
 import type { ToolNews } from './toolCalls.ts'
 
@@ -43,13 +44,17 @@ const changedText = 'Kontoen er endret.'
 const reconnectText = `${changedText} Trykk «Koble til Kiro» under Artifacts i Zelto Chat, og start agenten på nytt.`
 
 type Key = { label: string; hash: Buffer; context: string }
-type Call = { context: string; finish: (answer: Uint8Array) => void }
+/** How far a call has come. One that its agent has taken back begins no change, and finishes what it has begun. */
+type Progress = { isCancelled: boolean; hasWritten: boolean }
+type Call = { context: string; progress: Progress; finish: (answer: Uint8Array) => void }
 
 export async function createArtifactService(options: Options) {
   const { startThread, request, context, authorize, notify, command, adapter } = options
   let keys: Key[] = []
   let thread: ToolThread | null = null
   const calls = new Map<number, Call>()
+  /** From the first byte of a call on, by the name that its agent's program gave it. */
+  const begun = new Map<string, Progress>()
   let callCount = 0
   let rest: NodeJS.Timeout | undefined
 
@@ -63,14 +68,24 @@ export async function createArtifactService(options: Options) {
       void answer.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' }).end(body)
     // A page in a browser can reach this port too, under any name that leads here.
     if (asked.headers.origin !== undefined || asked.headers.host !== host) return send(403, '{}')
-    if (asked.method !== 'POST' || asked.url !== '/call') return send(404, '{}')
+    if (!['POST', 'DELETE'].includes(asked.method!) || asked.url !== '/call') return send(404, '{}')
+    const name = String(asked.headers[CALL_HEADER] ?? '')
     try {
       authorize()
       const key = keyOf(asked.headers.authorization)
       if (!key || key.context !== contextNow()) throw new Error(reconnectText)
-      send(200, await run(await readBody(asked), key))
+      if (asked.method === 'DELETE') {
+        const taken = begun.get(name)
+        if (taken) taken.isCancelled = true
+        return send(200, '{}')
+      }
+      const progress: Progress = { isCancelled: false, hasWritten: false }
+      if (name) begun.set(name, progress)
+      send(200, await run(await readBody(asked), key, progress))
     } catch (error) {
       send(200, JSON.stringify({ error: failureOf(error) }))
+    } finally {
+      if (asked.method === 'POST') begun.delete(name)
     }
   }
 
@@ -81,12 +96,12 @@ export async function createArtifactService(options: Options) {
     return keys.find(key => timingSafeEqual(key.hash, hash))
   }
 
-  function run(body: Uint8Array<ArrayBuffer>[], key: Key): Promise<Uint8Array> {
+  function run(body: Uint8Array<ArrayBuffer>[], key: Key, progress: Progress): Promise<Uint8Array> {
     clearTimeout(rest)
     const id = ++callCount
     const { company = '' } = context()
     return new Promise(finish => {
-      calls.set(id, { context: key.context, finish })
+      calls.set(id, { context: key.context, progress, finish })
       thread ??= openThread()
       thread.postMessage({ kind: 'call', id, body, company }, body.map(({ buffer }) => buffer))
     })
@@ -105,7 +120,7 @@ export async function createArtifactService(options: Options) {
     })
     // It may have run out of memory. The next call starts another one.
     opened.on('error', error => {
-      if (thread === opened) endCalls(`Verktøyet stoppet: ${error.message}`)
+      if (thread === opened) endCalls(`Verktøyet stoppet (${error.message}).`)
     })
     return opened
   }
@@ -113,14 +128,17 @@ export async function createArtifactService(options: Options) {
   /** Whatever an agent began ends with the account that it began on, also when the same one comes back. */
   async function ask(asking: ToolThread, asked: FromThread & { kind: 'request' }): Promise<void> {
     const { id, request: number, path, method, headers: given, body: sent } = asked
+    const progress = calls.get(id)?.progress
     const checkContext = () => {
       authorize()
       if (calls.get(id)?.context !== contextNow()) throw new Error(changedText)
     }
     try {
       checkContext()
+      if (progress?.isCancelled && !progress.hasWritten) throw new Error('Kallet er avbrutt.')
       const answer = await request(path, { method, headers: new Headers(given), body: sent })
       const { status, body } = answer
+      if (progress && method !== 'GET' && answer.ok) progress.hasWritten = true
       try {
         checkContext()
       } catch (error) {
@@ -137,7 +155,7 @@ export async function createArtifactService(options: Options) {
   }
 
   function endCalls(message: string): void {
-    const answer = new TextEncoder().encode(JSON.stringify({ error: { message } }))
+    const answer = new TextEncoder().encode(JSON.stringify({ error: { message: `${message} ${MAY_HAVE_ARRIVED}` } }))
     for (const { finish } of calls.values()) finish(answer)
     calls.clear()
     endThread()

@@ -2,7 +2,7 @@
 import { dirname, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { connectKiro } from '../artifacts/agentSetup.ts'
-import { ADAPTER_SWITCH, CONNECTION_NAME } from '../artifacts/connection.ts'
+import { ADAPTER_SWITCH, CONNECTION_NAME, MAY_HAVE_ARRIVED } from '../artifacts/connection.ts'
 import { createArtifactService, type ArtifactService, type ToolThread } from '../artifacts/service.ts'
 import { accountId } from '../common/account.ts'
 import type { Accounts } from './accounts/accounts.ts'
@@ -59,7 +59,7 @@ export function createArtifactTools({ platform, accounts, chat, profile, program
       })
     } catch (error) {
       log('warning', `artifact tools: ${method} failed: ${messageOf(error)}`)
-      throw new Error('Zelto svarte ikke. Les siden på nytt før du gjentar en endring: den kan ha kommet fram.', { cause: error })
+      throw new Error(`Zelto svarte ikke. ${MAY_HAVE_ARRIVED}`, { cause: error })
     }
   }
 
