@@ -11,7 +11,7 @@ type Setup = {
   userData: string
   /** Of the agent, as the person chooses it there. */
   name: string
-  /** Ends the key that was given before, so it is asked only when nothing stands in the way. */
+  /** Ends the key of another account, so it is asked only when nothing stands in the way. */
   server: () => Grant
   /** What else the program needs in its environment. */
   environment?: Readonly<Record<string, string>>

@@ -116,10 +116,10 @@ test('a call that its agent takes back begins no change, and one whose agent has
   await expect.poll(readText).toContain(text)
 })
 
-test('a key ends with the account for which it was given, also in the middle of a call', async () => {
+test('a key lives as long as its account, however often somebody connects, and ends in the middle of a call', async () => {
   const first = service.grant('external')
   const second = service.grant('external')
-  expect(await call(first, 'artifacts_modules')).toMatchObject(ended)
+  expect(await call(first, 'artifacts_modules')).toMatchObject({ answer: { modules: expect.any(Array) } })
   expect(await call(second, 'artifacts_modules')).toMatchObject({ answer: { modules: expect.any(Array) } })
 
   meanwhile = () => (account = { ...account!, company: 'fjordfrakt' })

@@ -43,7 +43,7 @@ const IDLE = 60_000
 const changedText = 'Kontoen er endret.'
 const reconnectText = `${changedText} Trykk «Koble til Kiro» under Artifacts i Zelto Chat, og start agenten på nytt.`
 
-type Key = { label: string; hash: Buffer; context: string }
+type Key = { label: string; hash: Buffer; context: string; grant: Grant }
 /** How far a call has come. One that its agent has taken back begins no change, and finishes what it has begun. */
 type Progress = { isCancelled: boolean; hasWritten: boolean }
 type Call = { context: string; progress: Progress; finish: (answer: Uint8Array) => void }
@@ -173,11 +173,15 @@ export async function createArtifactService(options: Options) {
   }
 
   return {
-    /** A new key, in place of the one that this label had. */
+    /** The key of this label: the same one for as long as the account and company stay, since agents run with it. */
     grant(label: string): Grant {
+      const context = contextNow()
+      const known = keys.find(key => key.label === label && key.context === context)
+      if (known) return known.grant
       const token = randomBytes(32).toString('base64url')
-      keys = [...keys.filter(key => key.label !== label), { label, hash: hashOf(token), context: contextNow() }]
-      return { command, args: adapter, connection: { url: `http://${host}/call`, token } }
+      const grant = { command, args: adapter, connection: { url: `http://${host}/call`, token } }
+      keys = [...keys.filter(key => key.label !== label), { label, hash: hashOf(token), context, grant }]
+      return grant
     },
     revoke,
     close(): void {
