@@ -75,6 +75,7 @@ test('agents read and write, hear what they can act on, and the window hears of 
   const page = { type: 'saved', fileId: file_id }
   expect(news).toEqual([page, page, { type: 'open', fileId: file_id }, { type: 'saved' }])
   expect(await call(key, 'artifacts_list', { limit: 1 })).toMatchObject({ answer: { items: [{ file_id, title: 'Flytting' }], truncated: true } })
+  expect(await call(key, 'artifacts_list', { space_id: 'ukjent' })).toEqual({ error: { message: 'Rommet har ikke noe artifact-bibliotek.' } })
   expect(await call(key, 'toString')).toEqual({ error: { message: 'Ukjent verktøy: toString.' } })
 })
 
