@@ -118,6 +118,11 @@ export function voucherApprovalNotice({ state, message }: VoucherApproval): Vouc
       return { text: message || 'Du har ikke tilgang til å godkjenne dette bilaget.', tone: 'error' }
     case 'failed':
       return { text: message || 'Godkjenningen ble ikke fullført. Prøv igjen.', tone: 'error' }
+    case 'unclear':
+      return {
+        text: message || 'Vi fikk ikke svar, og vet ikke om bilaget er godkjent. Prøv igjen, så får vi vite det. Det bokføres bare én gang.',
+        tone: 'error',
+      }
   }
 }
 

@@ -61,9 +61,11 @@ test('what Visma has confirmed counts as posted until the card says so, for ten 
 test('an approval that the server has is never called unsent, and pressing again sends the same one', async () => {
   const { get } = await open()
   await get().open(A)
-  office.workspace.faults.add({ path: '/api/commands', method: 'POST', cut: true, times: 1 })
+  office.workspace.faults.add({ path: '/api/commands', method: 'POST', cut: true, times: 2 })
   await get().approve()
-  expect(get().notice?.text).toMatch(/^Du er frakoblet/)
+  expect(get().notice?.text).toMatch(/^Vi fikk ikke svar, og vet ikke/)
+  // One lost answer isn't worth a word.
+  office.workspace.faults.add({ path: '/api/commands', method: 'POST', cut: true, times: 1 })
   office.workspace.faults.add({ path: '/api/commands/', cut: true })
   await get().approve()
   expect(get().notice).toEqual({ text: waiting, tone: 'info' })
@@ -73,7 +75,7 @@ test('an approval that the server has is never called unsent, and pressing again
 test('what becomes of one voucher is never said of another', async () => {
   const { get, notices } = await open()
   await get().open(A)
-  office.workspace.faults.add({ path: '/api/commands', method: 'POST', delay: 40, status: 500 })
+  office.workspace.faults.add({ path: '/api/commands', method: 'POST', delay: 40, status: 400 })
   const approving = get().approve()
   await get().open(B)
   expect(get().approving).toEqual({ company: 'solbakken', doc: A, name: `Bilag ${A}, Mølla på Toten` })
