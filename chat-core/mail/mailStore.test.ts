@@ -236,6 +236,7 @@ function loseTheNextAnswer() {
   workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
 }
 const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
+const MAYBE_SENT = expect.stringMatching(/^Vi vet ikke om e-posten er sendt/)
 
 test('a mail whose answer was lost is sent once, also when the app ended meanwhile', async () => {
   const database = memoryDatabase()
@@ -247,7 +248,7 @@ test('a mail whose answer was lost is sent once, also when the app ended meanwhi
   await mail.getState().refresh()
   mail.getState().startCompose({ to: [JONAS], body: 'Og denne' })
   loseTheNextAnswer()
-  expect([await press(mail), mail.getState().sendError]).toEqual([false, NOT_SENT])
+  expect([await press(mail), mail.getState().sendError]).toEqual([false, MAYBE_SENT])
   expect(mail.getState()).toMatchObject({ sending: false, writing: { body: 'Og denne' } })
   expect(await press(mail)).toBe(true)
   expect([await sentBy(mail, 'Bare én gang'), await sentBy(mail, 'Og denne')]).toEqual([1, 1])
@@ -273,11 +274,11 @@ test('a mail that never left is not taken for an earlier one with the same words
   workspace.faults.add({ path: '/messages/send', status: 500, times: 2 })
   // Without a note of what was there before, nobody can tell.
   workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
-  for (const _try of [1, 2]) {
+  for (const told of [NOT_SENT, MAYBE_SENT]) {
     const pressed = press(mail)
     // It couldn't go along any more, and would be gone with the composer.
     mail.getState().write({ body: 'Ring meg før ti' })
-    expect([await pressed, mail.getState().writing?.body, mail.getState().sendError]).toEqual([false, 'Ring meg', NOT_SENT])
+    expect([await pressed, mail.getState().writing?.body, mail.getState().sendError]).toEqual([false, 'Ring meg', told])
   }
   expect(await sentBy(mail, 'Ring meg')).toBe(1)
   expect([await press(mail), await sentBy(mail, 'Ring meg')]).toEqual([true, 2])
@@ -300,7 +301,7 @@ test('a slow mail server gets its time, and a dead line gives the text back at o
     const answer = await wire.hold('/messages/send', () => press(mail))
     wire.isDown = true
     chat.setState({ offline: true })
-    await vi.waitFor(() => expect(mail.getState()).toMatchObject({ sending: false, sendError: NOT_SENT }))
+    await vi.waitFor(() => expect(mail.getState()).toMatchObject({ sending: false, sendError: MAYBE_SENT }))
     await answer()
     wire.calls.length = 0
     expect([await press(mail), wire.count('/messages/send')]).toEqual([false, 0])
@@ -322,7 +323,7 @@ test('a mail that fails behind the next one names whom it was for, and comes bac
   }
   mail.getState().enter()
   begin('ola@x.no', 'Til Ola')
-  workspace.faults.add({ path: '/messages/send', status: 500, delay: 30, times: 1 })
+  workspace.faults.add({ path: '/messages/send', status: 400, delay: 30, times: 1 })
   const first = press(mail)
   // Nothing is thrown away, so nobody is asked.
   begin('kari@x.no', 'Til Kari')
@@ -334,7 +335,7 @@ test('a mail that fails behind the next one names whom it was for, and comes bac
   expect(told()).toEqual([])
 
   // Closed on its way out, with nothing else open: its own words say enough.
-  workspace.faults.add({ path: '/messages/send', status: 500, delay: 30, times: 1 })
+  workspace.faults.add({ path: '/messages/send', status: 400, delay: 30, times: 1 })
   const second = press(mail)
   mail.getState().askToClose()
   expect(mail.getState()).toMatchObject({ compose: null, discarding: null })

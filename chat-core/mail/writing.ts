@@ -11,6 +11,7 @@ import { forwardedMessageText, forwardSubject, quotedReplyText, replySubject } f
 import { callerOf, type MailWorld } from './world.ts'
 
 const NOT_SENT = 'E-posten ble ikke sendt. Prøv igjen.'
+const MAYBE_SENT = 'Vi vet ikke om e-posten er sendt. Trykk på Send igjen, så ser vi etter først.'
 const EARLIER_ARRIVED = 'E-posten er alt sendt, slik den var da du trykket første gang. Trykk igjen for å sende denne også.'
 const NUVRA_FAILED = 'Nuvra kunne ikke skrive akkurat nå.'
 
@@ -205,7 +206,7 @@ export function createWriting(world: MailWorld): WritingActions & {
       if (outcome.state === 'failed' && outcome.lost) lost.set(compose, outcome.lost)
       else lost.delete(compose)
       if (outcome.state !== 'sent') {
-        const text = outcome.state === 'earlier' ? EARLIER_ARRIVED : NOT_SENT
+        const text = outcome.state === 'earlier' ? EARLIER_ARRIVED : outcome.lost ? MAYBE_SENT : NOT_SENT
         if (outcome.state === 'earlier' && isCurrent()) void get().refresh()
         if (isOpen()) set({ sendError: text })
         else {
