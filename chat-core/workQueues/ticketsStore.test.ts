@@ -215,6 +215,17 @@ test('nobody answers a customer without having read what was written meanwhile',
   expect(state().reply.status).toBe('Svaret venter i sendekøen …')
 })
 
+test('a customer gets no other answer while nobody has seen that the first one arrived', async () => {
+  const { arrive, open, sent, state } = await openTickets()
+  await open()
+  await state().send('Vi leverer kl. 10 #usikkert')
+  await arrive('Utfallet av sendingen er usikkert.')
+  await state().send('Vi leverer kl. 14')
+  expect(state().reply).toMatchObject({ text: 'Vi leverer kl. 14', status: expect.stringContaining('noe nytt i saken') })
+  expect(state().history!.events.at(-1)!.body).toBe('Vi leverer kl. 10 #usikkert')
+  expect(sent('kl. 14')).toBe(0)
+})
+
 test('whoever signs out while the case is read again sends nothing', async () => {
   const { chat, open, state, wire } = await openTickets(createChatCache(memoryDatabase()))
   await open()

@@ -6,7 +6,7 @@ import {
   fetchCommandStatus, fetchHubSpotHistory, fetchReplyContext, replyDeliveryState, replyToHubSpotTicket, ReplyRefused,
   type HubSpotHistory, type ReplyContext,
 } from '../api/tickets.ts'
-import { onAccountChange } from '../chat/accountChange.ts'
+import { isSignedIn, onAccountChange } from '../chat/accountChange.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { sleep, systemClock, type Clock } from '../clock.ts'
@@ -69,17 +69,16 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
   /** How to end the questions after answers whose tickets were left, by ticket. */
   const askingOn = new Map<string, () => void>()
   let loading: { history: Promise<HubSpotHistory> } | null = null
-  /** What was sent from here since the start, by ticket. */
+  /** What has reached the customer from here since the start, by ticket. */
   const sent = new Map<string, string[]>()
 
   const placeOf = ({ key }: Ticket) => `ticket ${key}`
-  const accountOf = (key: string) => (JSON.parse(key) as string[])[0]
+  const accountOf = (key: string) => (JSON.parse(key) as [string])[0]
   const openAccount = () => {
     const { session } = chat.getState()
     return session ? accountId(session) : null
   }
   const isOpenAccount = ({ key }: Ticket) => accountOf(key) === openAccount()
-  const isSignedIn = ({ key }: Ticket) => chat.getState().accounts.some(session => accountId(session) === accountOf(key))
 
   const store = createStore<TicketsState>()((set, get) => {
     const replyTo = ({ key }: Ticket) => replies.get(key) ?? noReply
@@ -91,6 +90,8 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
     }
 
     function delivered(to: Ticket): void {
+      const { draft } = replyTo(to)
+      if (draft) sent.set(to.key, [...(sent.get(to.key) ?? []), draft.body])
       change(to, { ...noReply, status: replyTexts.sent })
       if (ticket?.key === to.key) void get().load()
     }
@@ -109,7 +110,10 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
 
     /** Shows what was read, and answers whether somebody has written meanwhile. */
     function show(to: Ticket, history: HubSpotHistory, shown = get().history): boolean {
-      const isNews = hasNews(shown, history, sent.get(to.key) ?? [])
+      const reply = replyTo(to)
+      // An answer of which nobody knew whether it had arrived is news, too: the next one may say something else.
+      const underWay = isUnderWay(reply) && reply.draft ? [reply.draft.body] : []
+      const isNews = hasNews(shown, history, [...(sent.get(to.key) ?? []), ...underWay])
       if (ticket?.key !== to.key) return isNews
       if (isNews && shown) to.newsAt = clock.now()
       set({ history: withSameEvents(get().history, history) })
@@ -213,12 +217,11 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
         const newest = await Promise.race([look.catch(() => null), sleep(clock, LONGEST_LOOK_MS)])
         // Whoever has signed out meanwhile leaves nothing here.
         if (!replies.has(to.key)) return
-        if (!isSignedIn(to)) return ended(to, undeliveredText(''), true)
+        if (!isSignedIn(chat, accountOf(to.key))) return ended(to, undeliveredText(''), true)
         if (newest && show(to, newest, shown)) {
           to.newsAt = clock.now()
           return ended(to, replyTexts.overtaken, true)
         }
-        sent.set(to.key, [...(sent.get(to.key) ?? []), draft.body])
         try {
           const { commandId, status } = await replyToHubSpotTicket(client, to.company, to.id, draft.body, draft.key)
           if (replyDeliveryState(status) === 'confirmed') delivered(to)
