@@ -38,6 +38,14 @@ test('somebody reads cases, answers a customer once, and stops an answer of the 
   await sent.waitFor()
   expect(await sent.count()).toBe(1)
 
+  // What comes back is written on at its end.
+  await answer.fill('Den kommer i dag #feil')
+  await answer.press('Enter')
+  await page.getByText('HubSpot tok ikke imot teksten.').waitFor()
+  await page.keyboard.type(', tror jeg')
+  expect(await answer.inputValue()).toBe('Den kommer i dag #feil, tror jeg')
+  await page.keyboard.press('Escape')
+
   await page.getByRole('tab', { name: 'AI-vakt' }).click()
   await page.getByRole('button', { name: 'Selskap: Solbakken Bakeri' }).click()
   await page.getByRole('dialog').getByText('Fjordfrakt Transport').click()
