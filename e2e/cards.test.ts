@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { ENVIRONMENTS } from '../common/settings.ts'
-import { people, signIn, test } from './support/app.ts'
+import { fault, people, signIn, test } from './support/app.ts'
 import { message, openConversation, press, untilStill, write } from './support/page.ts'
 
 test('people read figures, decide and go to a company\'s own pages, all from the conversation', async ({ openApp }) => {
@@ -25,7 +25,14 @@ test('people read figures, decide and go to a company\'s own pages, all from the
   await openConversation(page, 'Ruter i dag')
   const approval = page.getByRole('region', { name: 'Til godkjenning' })
   await approval.getByRole('button', { name: 'Rediger' }).click()
-  await approval.getByRole('textbox', { name: 'Svartekst' }).fill('Hei! Den kommer i dag.')
+  const reply = approval.getByRole('textbox', { name: 'Svartekst' })
+  await reply.fill('Hei! Den kommer i dag.')
+  // What was written can still be copied when the server doesn't know the approval any more.
+  await fault({ path: '/api/cs/approvals/', status: 404, times: 2 })
+  await approval.getByRole('button', { name: 'Send redigert svar' }).click()
+  await approval.getByText('Godkjenningen finnes ikke lenger.').waitFor()
+  expect(await reply.inputValue()).toBe('Hei! Den kommer i dag.')
+  await approval.getByRole('button', { name: 'Prøv igjen' }).click()
   await approval.getByRole('button', { name: 'Send redigert svar' }).click()
   await approval.getByText('Godkjent og sendt · ingrid.aune').waitFor()
 

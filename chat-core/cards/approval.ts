@@ -98,6 +98,9 @@ export type RejectReason = keyof typeof approvalRejectReasons
 
 export const isDecided = ({ status }: CsApproval) => Boolean(status) && status !== 'pending'
 
+/** Whether or not its sending has failed since. */
+export const isApproved = ({ status = '' }: CsApproval) => ['executed', 'approved', 'failed'].includes(status)
+
 export function approvalStatusText({ status = '', decided_by: decider }: CsApproval): string {
   const by = decider ? ` · ${asText(decider).split('@')[0]}` : ''
   switch (status) {

@@ -2,8 +2,8 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { accountId } from '../../common/account.ts'
 import { approveCsApproval, fetchCsApproval, rejectCsApproval, type CsApproval } from '../api/approvals.ts'
 import { fetchPayment, type Payment } from '../api/bank.ts'
-import { isUnanswered, ZeltoHttpError, type ApiClient } from '../api/client.ts'
-import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { isSignedIn, onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import { failureTeller } from '../chat/failureTeller.ts'
 import { keepHalfWritten } from '../chat/halfWritten.ts'
 import { findRow } from '../chat/rows.ts'
@@ -12,7 +12,8 @@ import type { NoticeStore } from '../notices/notices.ts'
 import { mayBeSecure } from '../secure/conversations.ts'
 import { createChatCache, type ChatCache } from '../storage/chatCache.ts'
 import {
-  approvalContext, approvalErrorText, approvalReply, approvalStatusText, approvalTitle, isDecided, type RejectReason,
+  approvalContext, approvalErrorText, approvalReply, approvalStatusText, approvalTitle, isApproved, isDecided,
+  type RejectReason,
 } from './approval.ts'
 import { fetchOrderLinkStatus, type OrderLinkStatus } from './orderStatus.ts'
 
@@ -136,19 +137,21 @@ export function createLinkCards(
      * out, which is '' for what this person has decided elsewhere: it has to be the one that was read here.
      */
     async function faultInDraft(client: ApiClient, company: string, id: string, read: CsApproval): Promise<string | null> {
-      const isCurrent = sameAccount(chat.getState)
+      const { account } = get()
       const outcome: Outcome = await fetchCsApproval(client, company, id)
         .then(answer => ({ answer: answer?.approval_request }), (error: unknown) => ({ error }))
       if (!('answer' in outcome) || !outcome.answer) return textFor(outcome, refusals, UNREAD_DRAFT)
       const approval = outcome.answer as CsApproval
-      if (isCurrent()) showApproval(cardKey(company, id), approval)
+      if (get().account === account) showApproval(cardKey(company, id), approval)
       if (isDecided(approval)) return approval.decided_by === client.me ? '' : approvalErrorText('not_pending')
       return isSameText(approvalContext(approval).draft, approvalContext(read).draft) ? null : CHANGED_DRAFT
     }
 
     async function loadApproval(company: string, id: string): Promise<void> {
-      const key = cardKey(company, id)
-      const outcome = await latest(`approval ${key}`, () => fetchCsApproval(chat.getState().client, company, id))
+      await showAnswer(cardKey(company, id), fetchCsApproval(chat.getState().client, company, id))
+    }
+    async function showAnswer(key: string, answer: ReturnType<typeof fetchCsApproval>): Promise<void> {
+      const outcome = await latest(`approval ${key}`, () => answer)
       if (!outcome) return
       if ('answer' in outcome && outcome.answer?.approval_request) {
         showApproval(key, outcome.answer.approval_request)
@@ -212,45 +215,40 @@ export function createLinkCards(
         if (sendsDraft && Date.now() - (changedAt.get(key) ?? 0) < READING_MS) return
         change('approvals', key, { isSending: true, actionError: undefined })
         const tellFailure = failureTeller(chat, notices, approvalPlace(company, id))
-        const isCurrent = sameAccount(chat.getState)
-        const { client } = chat.getState()
+        const { client, me } = chat.getState()
+        const isHere = () => get().account === account
+        /** Also for whoever has looked into another account and is back. */
+        const changeCard = (fields: ApprovalCard) => isHere() && change('approvals', key, fields)
         const about = approvalTitle(card.approval)
         const fault = sendsDraft ? await faultInDraft(client, company, id, card.approval) : null
         // Whoever has signed out sends nothing more.
-        if (!chat.getState().accounts.some(one => accountId(one) === account)) return
+        if (!isSignedIn(chat, account)) return
         if (fault !== null) {
-          if (isCurrent()) change('approvals', key, { isSending: false, actionError: fault })
+          changeCard({ isSending: false, actionError: fault })
           if (fault) tellFailure(about, fault)
           return
         }
-        const { error, isUnknown } = await (decision.kind === 'reject'
+        const error = await (decision.kind === 'reject'
           ? rejectCsApproval(client, company, id, decision.reason)
           : approveCsApproval(client, company, id, reply ? { reply_text: reply } : {})
-        ).then(
-          answer => ({ error: answer?.ok === true ? null : approvalErrorText(answer?.error), isUnknown: false }),
-          (failure: unknown) => ({ error: approvalErrorText(failure), isUnknown: isUnanswered(failure) }),
-        )
-        if (!isCurrent()) {
-          if (error === null) changeReply(account, key, null)
-          else tellFailure(about, error)
-          return
-        }
+        ).then(answer => (answer?.ok === true ? null : approvalErrorText(answer?.error)), approvalErrorText)
+        if (!isSignedIn(chat, account)) return
         const status = decision.kind === 'reject' ? 'rejected' : 'executed'
         const sent = reply ? { metadata_json: { overrides: { reply_text: reply } } } : {}
-        change('approvals', key, error === null
-          ? { approval: { ...card.approval, ...sent, status, decided_by: chat.getState().me } }
-          : { actionError: error })
+        const taken: CsApproval = { ...card.approval, ...sent, status, decided_by: me }
+        changeCard(error === null ? { approval: taken } : { actionError: error })
         // Also after a failure: somebody else may have decided, or the answer alone was lost.
-        await loadApproval(company, id)
-        if (!isCurrent()) return
-        change('approvals', key, { isSending: false })
-        const now = get().approvals[key]?.approval
-        const isMine = now !== undefined && isDecided(now) && now.decided_by === client.me
-        if (error !== null && !(isUnknown && isMine)) {
-          if (!isMine) tellFailure(about, error)
+        const answer = fetchCsApproval(client, company, id)
+        const [now] = await Promise.all([
+          answer.then(found => found?.approval_request, () => undefined),
+          isHere() && showAnswer(key, answer),
+        ])
+        changeCard({ isSending: false })
+        if (error !== null && !(now && isSameDecision(now, taken))) {
+          tellFailure(about, error)
           return
         }
-        change('approvals', key, { actionError: undefined })
+        changeCard({ actionError: undefined })
         // Its words stay until they have reached the customer.
         if (now?.status === 'failed') tellFailure(about, approvalStatusText({ status: 'failed' }))
         else changeReply(account, key, null)
@@ -309,6 +307,13 @@ const refusals = {
 
 const isSameText = (one: string | undefined, other: string | undefined) =>
   one !== undefined && one.trim() === other?.trim()
+
+/** Whether it was decided like this by the same person, whatever became of the answer to them. */
+const isSameDecision = (approval: CsApproval, taken: CsApproval) =>
+  isDecided(approval)
+  && approval.decided_by === taken.decided_by
+  && isApproved(approval) === isApproved(taken)
+  && (!isApproved(taken) || isSameText(approvalReply(approval), approvalReply(taken)))
 
 const nothing: Cards = { approvals: {}, payments: {}, orders: {} }
 

@@ -242,6 +242,35 @@ test('an approved reply that wasn\'t sent is told, and its words stay', async ()
   expect(editedReply(cards.getState(), ...PARCEL)).toBe('Hei! Vi kommer i dag.')
 })
 
+test('an edited reply whose answer got lost counts as sent only when it is the one that went out', async () => {
+  const [chat, phone] = await Promise.all([INGRID, INGRID].map(email => office.signIn(email)))
+  const cards = createLinkCards(chat!, { notices })
+  const { decide, editReply, loadApproval } = cards.getState()
+  await loadApproval(...PARCEL)
+  editReply(...PARCEL, 'Hei! Vi kommer i dag.')
+  const onPhone = createLinkCards(phone!, { notices }).getState()
+  await onPhone.loadApproval(...PARCEL)
+  await onPhone.decide(...PARCEL, { kind: 'approve' })
+  office.workspace.faults.add({ path: '/approve', status: 503, times: 1 })
+  await decide(...PARCEL, { kind: 'edit' })
+  expect(editedReply(cards.getState(), ...PARCEL)).toBe('Hei! Vi kommer i dag.')
+  expect(told()).toHaveLength(1)
+})
+
+test('whoever has looked into another account reads that an approved reply wasn\'t sent', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const { decide, loadApproval } = createLinkCards(chat, { notices }).getState()
+  await loadApproval(...PARCEL)
+  const answer = await wire.hold('/approve', () => decide(...PARCEL, { kind: 'approve' }))
+  const failed = { approval_request: { status: 'failed', decided_by: INGRID } }
+  office.workspace.faults.add({ path: '/api/cs/approvals/', method: 'GET', status: 200, body: failed, times: 1 })
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  await chat.getState().switchAccount(0)
+  await answer()
+  expect(told()).toEqual([expect.stringContaining('sending feilet')])
+})
+
 test.each([
   ['a colleague', TARIQ],
   ['their own phone', INGRID],

@@ -29,6 +29,7 @@ export function ApprovalCard({ link, place }: { link: ApprovalLink; place: strin
   useEffect(() => void linkCards.getState().refreshApproval(company, id), [linkCards, company, id])
 
   const { approval, loadError } = card
+  const edited = useStore(linkCards, state => (loadError ? editedReply(state, company, id) : undefined))
   return (
     <LinkCard
       icon="inbox"
@@ -40,6 +41,12 @@ export function ApprovalCard({ link, place }: { link: ApprovalLink; place: strin
       {loadError ? <LoadFailure text={loadError} onRetry={load} /> : approval
         ? <Approval card={card} approval={approval} company={company} id={id} />
         : <Text as="p" size="secondary" tone="muted">Henter godkjenningen…</Text>}
+      {edited !== undefined && (
+        <>
+          <CardEyebrow text={UNSENT} />
+          <TextArea aria-label="Svartekst" rows={6} maxLines={16} value={edited} readOnly />
+        </>
+      )}
     </LinkCard>
   )
 }
@@ -84,7 +91,7 @@ function Approval({ card, approval, company, id }: { card: Card; approval: CsApp
       )}
       {(isEditing || isLeftOver) && (
         <>
-          <CardEyebrow text={isEditing ? 'Rediger svaret' : 'Din tekst · ikke sendt'} />
+          <CardEyebrow text={isEditing ? 'Rediger svaret' : UNSENT} />
           <TextArea
             aria-label="Svartekst"
             rows={6}
@@ -155,6 +162,7 @@ function Approval({ card, approval, company, id }: { card: Card; approval: CsApp
   )
 }
 
+const UNSENT = 'Din tekst · ikke sendt'
 const FEW_EVENTS = 3
 
 function Events({ events }: { events: readonly ShipmentEvent[] }) {
