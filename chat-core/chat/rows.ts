@@ -10,6 +10,9 @@ import { compareTexts, isRecord, sameList, sameValue } from '../values.ts'
 /** The company of direct chats outside companies. */
 export const DIRECT = 'direct'
 
+/** Said of a conversation that was asked for. It goes when another one, or another section, opens. */
+export const NOT_THERE = 'Samtalen finnes ikke, eller du har ikke tilgang.'
+
 /** A row as the server sent it, under its ref and with its company's name. */
 export function asRow(row: Wire<Conversation>, ref: ConversationRef, companies: readonly Company[]): Conversation {
   const { company_name: name, partial: _, ...rest } = fillConversation(row)

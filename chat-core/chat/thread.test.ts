@@ -187,6 +187,16 @@ test.each([
   expect(ingrid.getState()).toMatchObject({ error: text, activeId: null })
 })
 
+test('what a link led to in vain is told until another conversation opens, whichever lists come meanwhile', async () => {
+  const ingrid = await office.signIn(INGRID)
+  await ingrid.getState().openConversation('solbakken:unknown')
+  const { error } = ingrid.getState()
+  await ingrid.getState().refreshConversations()
+  expect(ingrid.getState().error).toBe(error)
+  await ingrid.getState().openConversation(directWith(ingrid, JONAS))
+  expect(ingrid.getState().error).toBeNull()
+})
+
 test('an edit or a reaction replaces its own message alone, however many are loaded', async () => {
   const ingrid = await office.signIn(INGRID)
   const ref = directWith(ingrid, JONAS)

@@ -9,7 +9,7 @@ import { createDirectChats } from './directChats.ts'
 import type { Drafts } from './drafts.ts'
 import type { Events } from './events.ts'
 import type { Lists } from './lists.ts'
-import { changeRow, DIRECT, findRow } from './rows.ts'
+import { changeRow, DIRECT, findRow, NOT_THERE } from './rows.ts'
 import type { Thread, ThreadActions } from './state.ts'
 import type { ThreadMessages } from './threadMessages.ts'
 import { followMove, type ChatCore, type GetChat, type SetChat } from './world.ts'
@@ -55,13 +55,12 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
         const moved = followMove(core.keys(), ref, error)
         if (moved) return open(moved, ref, ticket)
         const isRefused = error instanceof ZeltoHttpError && !error.isTransient
-        return set({
-          error: isRefused ? 'Samtalen finnes ikke, eller du har ikke tilgang.' : 'Kunne ikke åpne samtalen.',
-        })
+        return set({ error: isRefused ? NOT_THERE : 'Kunne ikke åpne samtalen.' })
       }
       if (!isLatest()) return
     }
 
+    if (get().error === NOT_THERE) set({ error: null })
     // Opening the open conversation again keeps everything on the screen.
     if (get().thread?.conversationId !== ref) {
       leave()

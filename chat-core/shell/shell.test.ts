@@ -29,6 +29,15 @@ test('whoever asks for a conversation sees it, wherever in the app they were', a
   expect(shell.getState().tab).toBe('chats')
 })
 
+test('what was said of a conversation that is not there goes with another section', async () => {
+  const chat = await office.signIn(INGRID)
+  const { setTab } = createShellStore(chat).getState()
+  await chat.getState().openConversation('solbakken:unknown')
+  expect(chat.getState().error).not.toBeNull()
+  setTab('drive')
+  expect(chat.getState().error).toBeNull()
+})
+
 test('another account closes the dialogs about the one before, and an invitation stays', async () => {
   const chat = await office.signIn(INGRID)
   const shell = createShellStore(chat)

@@ -5,6 +5,7 @@ import type { VaultSecret } from '../api/vault.ts'
 import type { SettingsScreen } from '../cards/actions.ts'
 import type { Presentation } from '../cards/presentation.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
+import { NOT_THERE } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
 import type { FeedFile } from '../feed/attachments.ts'
 import type { TaskSeed } from '../tasks/taskFromMessage.ts'
@@ -169,6 +170,9 @@ export function createShellStore(chat: ChatStore): ShellStore {
   // Whoever asks for a conversation wants to see it, wherever in the app the wish came from.
   chat.subscribe((state, before) => {
     if (state.openRequests !== before.openRequests) store.getState().setTab('chats')
+  })
+  store.subscribe(({ tab }, before) => {
+    if (tab !== before.tab && chat.getState().error === NOT_THERE) chat.setState({ error: null })
   })
   // Dialogs are about people and conversations of the account before; an invitation is for whoever signs in.
   onAccountChange(chat, () =>
