@@ -147,7 +147,7 @@ export function createCompanions(chat: ChatStore, world: World) {
     documentInbox: createDocumentInboxStore(chat, { notices }),
     drive,
     driveCards: createDriveCardStore(chat),
-    driveComments: createDriveCommentsStore(chat, { drive, driveViews, driveSupport }),
+    driveComments: createDriveCommentsStore(chat, { drive, driveViews, driveSupport, notices }),
     driveGrants: createDriveGrantsStore(chat, { driveUserNames }),
     driveMenu: createDriveMenu(),
     driveSelection,

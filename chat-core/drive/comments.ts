@@ -4,8 +4,10 @@ import type { ApiClient } from '../api/client.ts'
 import { driveErrorText, isAbsentError } from '../api/driveErrors.ts'
 import type { DriveComment } from '../api/driveRecords.ts'
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
+import { failureTeller } from '../chat/failureTeller.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import type { NoticeStore } from '../notices/notices.ts'
 import { createSendOnce, newIn } from '../sendOnce.ts'
 import { append } from './listActions.ts'
 import { findDriveFile, patchDriveFile, type DriveLists } from './records.ts'
@@ -24,10 +26,17 @@ type CommentFields = {
   posting: boolean
 }
 
+/** Where it is said what became of a comment. */
+export const commentsPlace = (fileId: string) => `comments ${fileId}`
+
 /** Actions answer false when they failed or had nothing to do. */
 export type DriveCommentsState = CommentFields & {
   /** What was written about each document and isn't posted yet. */
   drafts: Readonly<Record<string, string>>
+  /** Changed texts that couldn't be saved, by comment. They stand in its editor, whichever document was open by then. */
+  unsaved: Readonly<Record<string, string>>
+  /** The person gives up what they wanted to change in a comment. */
+  giveUpEdit(commentId: string): void
   write(fileId: string, text: string): void
   load(fileId: string): Promise<void>
   loadMore(): Promise<void>
@@ -51,12 +60,12 @@ const nothing: CommentFields = {
   posting: false,
 }
 
-type CommentsWorld = DriveLists & { driveSupport: DriveSupportStore; clock?: Clock }
+type CommentsWorld = DriveLists & { driveSupport: DriveSupportStore; notices: NoticeStore; clock?: Clock }
 
 /** What people say about one document. */
 export function createDriveCommentsStore(
   chat: ChatStore,
-  { driveSupport, clock = systemClock, ...lists }: CommentsWorld,
+  { driveSupport, notices, clock = systemClock, ...lists }: CommentsWorld,
 ): DriveCommentsStore {
   let probedAt = -Infinity
   /** Documents with a comment on its way. Whoever comes back to one must not post it again. */
@@ -76,9 +85,32 @@ export function createDriveCommentsStore(
       if (file) patchDriveFile(lists, { ...file, comment_count: Math.max(0, (file.comment_count ?? 0) + step) })
     }
 
+    function nameOf(fileId: string): string {
+      const file = findDriveFile(lists, fileId)
+      return file?.title || file?.filename || 'Filer'
+    }
+
+    /** What fails is said at the document, and told to whoever has left it. */
+    function failing(fileId: string): (error: unknown, what: string) => void {
+      const isWanted = sameFile()
+      const about = nameOf(fileId)
+      const tellFailure = failureTeller(chat, notices, commentsPlace(fileId))
+      return (error, what) => {
+        if (isWanted()) set({ error: driveErrorText(error, what) })
+        tellFailure(about, what)
+      }
+    }
+
+    const withoutEdit = (id: string) => {
+      const { [id]: _saved, ...unsaved } = get().unsaved
+      return { unsaved }
+    }
+
     return {
       ...nothing,
       drafts: {},
+      unsaved: {},
+      giveUpEdit: id => set(withoutEdit(id)),
 
       write(fileId, text) {
         set(({ drafts: { [fileId]: _old, ...others } }) => ({ drafts: text ? { ...others, [fileId]: text } : others }))
@@ -124,6 +156,7 @@ export function createDriveCommentsStore(
         const isSameAccount = sameAccount(chat.getState)
         const isWanted = sameFile()
         const posts = underway.add(fileId)
+        const failed = failing(fileId)
         set({ posting: true, error: null })
         const settle = () => {
           posts.delete(fileId)
@@ -148,7 +181,7 @@ export function createDriveCommentsStore(
           return true
         } catch (error) {
           settle()
-          if (isWanted()) set({ error: driveErrorText(error, 'Kunne ikke legge inn kommentaren.') })
+          failed(error, 'Kunne ikke legge inn kommentaren.')
           return false
         }
       },
@@ -157,13 +190,17 @@ export function createDriveCommentsStore(
         const { fileId } = get()
         const body = text.trim()
         if (!fileId || !body) return false
+        const isSameAccount = sameAccount(chat.getState)
         const isWanted = sameFile()
+        const failed = failing(fileId)
         try {
           const changed = await editComment(chat.getState().client, fileId, id, body)
+          if (isSameAccount()) set(withoutEdit(id))
           if (isWanted()) set(({ comments }) => ({ comments: comments.map(one => (one.comment_id === id ? changed : one)) }))
           return true
         } catch (error) {
-          if (isWanted()) set({ error: driveErrorText(error, 'Kunne ikke endre kommentaren.') })
+          if (isSameAccount()) set({ unsaved: { ...get().unsaved, [id]: text } })
+          failed(error, 'Kunne ikke endre kommentaren.')
           return false
         }
       },
@@ -174,22 +211,21 @@ export function createDriveCommentsStore(
         if (!fileId) return false
         const isSameAccount = sameAccount(chat.getState)
         const isWanted = sameFile()
+        const failed = failing(fileId)
         set({ comments: comments.filter(comment => comment.comment_id !== id) })
         try {
           await deleteComment(chat.getState().client, fileId, id)
           if (isSameAccount()) count(fileId, -1)
           return true
         } catch (error) {
+          failed(error, 'Kunne ikke slette kommentaren.')
           if (!isWanted()) return false
           const returned = comments[place]
           // What has come or gone meanwhile stays so.
           const before = new Set(comments.slice(0, place).map(commentId))
           set(({ comments: now }) => {
             const at = now.findLastIndex(comment => before.has(comment.comment_id)) + 1
-            return {
-              comments: returned ? [...now.slice(0, at), returned, ...now.slice(at)] : now,
-              error: driveErrorText(error, 'Kunne ikke slette kommentaren.'),
-            }
+            return { comments: returned ? [...now.slice(0, at), returned, ...now.slice(at)] : now }
           })
           return false
         }
@@ -207,7 +243,7 @@ export function createDriveCommentsStore(
   onAccountChange(chat, () => {
     probedAt = -Infinity
     underway = new Set()
-    store.setState({ ...nothing, drafts: {} })
+    store.setState({ ...nothing, drafts: {}, unsaved: {} })
   })
   return store
 }

@@ -31,7 +31,7 @@ function CommentField() {
       placeholder={replyTo && !edit ? 'Skriv et svar' : 'Skriv en kommentar'}
       disabled={sending}
       replyTo={strip ?? undefined}
-      onCancelReply={cancelReply}
+      onCancelReply={sending ? undefined : cancelReply}
       focusOn={edit ? `edit ${edit.comment?.comment_id}` : `new ${replyTo?.comment_id}`}
     />
   )

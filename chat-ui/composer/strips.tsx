@@ -13,6 +13,7 @@ export type ReplyTarget = {
   body: string
 }
 
+/** Without `onCancel` it is too late for that. */
 export function ReplyStrip({ sender, title, body, onCancel }: ReplyTarget & { onCancel?: () => void }) {
   return (
     <div className={classes(styles.strip, styles.reply)}>
@@ -20,7 +21,7 @@ export function ReplyStrip({ sender, title, body, onCancel }: ReplyTarget & { on
         <Text as="div" lines={1} size="secondary" weight="600" tone="accent">{title ?? `Svar til ${sender}`}</Text>
         <Text as="div" lines={1} size="secondary" tone="muted">{body}</Text>
       </div>
-      <IconButton icon="close" label="Avbryt svar" size={32} onPress={onCancel} />
+      <IconButton icon="close" label="Avbryt svar" size={32} disabled={!onCancel} onPress={onCancel} />
     </div>
   )
 }

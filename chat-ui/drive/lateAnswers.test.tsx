@@ -42,7 +42,7 @@ async function openFiles() {
   const driveSelection = createDriveSelectionStore()
   const stores = {
     chat, drive, driveSelection, driveSupport, driveUserNames, driveViews, notices,
-    driveComments: createDriveCommentsStore(chat, { drive, driveSupport, driveViews }),
+    driveComments: createDriveCommentsStore(chat, { drive, driveSupport, driveViews, notices }),
     driveGrants: createDriveGrantsStore(chat, { driveUserNames }),
     driveMenu: createDriveMenu(),
     driveSort: createDriveSortStore(),
@@ -101,6 +101,29 @@ test('a late answer closes what waited for it, and not where somebody writes by 
   await eventually(() => expect(driveComments.getState().comments.map(one => one.body)).toContain('Finere'))
   await settled()
   expect(field()?.value).toBe('Dyrere')
+})
+
+test('a changed comment can\'t be called back while it is saved, and comes back when that fails behind another document', async () => {
+  const { client, field, notices, press, show, type, wire } = await openFiles()
+  const [lease, hours] = [await getDriveFile(client, 'leieavtale'), await getDriveFile(client, 'apningstider')]
+  const { comment_id: id } = (await listComments(client, lease.file_id)).comments.find(one => one.mine)!
+  show(<CommentsTab file={lease} />)
+  await eventually(() => press('Endre kommentaren'))
+  type('Dyrere enn i fjor')
+  office.workspace.faults.add({ path: `/comments/${id}`, status: 503 })
+  const answer = await wire.hold(id, async () => press('Lagre'))
+  press('Avbryt')
+  expect(field()?.value).toBe('Dyrere enn i fjor')
+
+  show(<CommentsTab file={hours} />)
+  await answer()
+  const told = () => notices.getState().notices.map(({ text }) => text)
+  await eventually(() => expect(told()).toEqual([expect.stringContaining('Kunne ikke endre kommentaren')]))
+  show(<CommentsTab file={lease} />)
+  await eventually(() => expect(field()?.value).toBe('Dyrere enn i fjor'))
+  expect(told()).toEqual([])
+  press('Avbryt')
+  expect(field()).toBeNull()
 })
 
 test('a name that somebody else gives meanwhile stays when a field is left in which nothing was written', async () => {
