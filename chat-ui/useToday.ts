@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 
 /** Changes at midnight, or when somebody comes back to a window that was left open overnight. */
 export const useToday = () => useNow(dayOf)
@@ -27,20 +27,34 @@ const dayOf = (time: Date) => time.toDateString()
 const hourOf = (time: Date) => `${time.toDateString()} ${time.getHours()}`
 const minuteOf = (time: Date) => `${hourOf(time)}:${time.getMinutes()}`
 
-/** The time, as exactly as `part` tells it. */
+/** The time, as exactly as `part` tells it. Hundreds of rows may ask, so one timer tells them all. */
 function useNow(part: (time: Date) => string): Date {
-  const [shown, setShown] = useState(() => new Date())
-  useEffect(() => {
-    const look = () => {
-      const now = new Date()
-      setShown(last => (part(last) === part(now) ? last : now))
-    }
-    const timer = setInterval(look, 60_000)
-    window.addEventListener('focus', look)
-    return () => {
-      clearInterval(timer)
-      window.removeEventListener('focus', look)
-    }
-  }, [part])
-  return shown
+  return useSyncExternalStore(watchTime, () => {
+    const [known, now] = [told.get(part), new Date()]
+    if (known && part(known) === part(now)) return known
+    told.set(part, now)
+    return now
+  })
+}
+
+const told = new Map<(time: Date) => string, Date>()
+const watchers = new Set<() => void>()
+let timer: ReturnType<typeof setInterval> | undefined
+
+function watchTime(watcher: () => void): () => void {
+  if (watchers.size === 0) {
+    timer = setInterval(tellTime, 60_000)
+    window.addEventListener('focus', tellTime)
+  }
+  watchers.add(watcher)
+  return () => {
+    watchers.delete(watcher)
+    if (watchers.size > 0) return
+    clearInterval(timer)
+    window.removeEventListener('focus', tellTime)
+  }
+}
+
+function tellTime(): void {
+  for (const watcher of watchers) watcher()
 }

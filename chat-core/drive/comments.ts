@@ -9,6 +9,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { createSendOnce, newIn } from '../sendOnce.ts'
+import { driveFileName } from './files.ts'
 import { append } from './listActions.ts'
 import { findDriveFile, patchDriveFile, type DriveLists } from './records.ts'
 import { setSupport, type DriveSupportStore } from './support.ts'
@@ -87,7 +88,7 @@ export function createDriveCommentsStore(
 
     function nameOf(fileId: string): string {
       const file = findDriveFile(lists, fileId)
-      return file?.title || file?.filename || 'Filer'
+      return file ? driveFileName(file) : 'Filer'
     }
 
     /** What fails is said at the document, and told to whoever has left it. */

@@ -8,6 +8,7 @@ import {
 } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import { useAdmin, useChat, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './admin.module.css'
 
 type ListSection = Exclude<AdminSection, 'access'>
@@ -66,13 +67,14 @@ function rowsOf(section: ListSection, { active_now: present, feed, logins }: Act
 }
 
 const PresenceRow = memo(function PresenceRow({ person }: { person: PresentPerson }) {
+  const today = useToday()
   const { company, company_no: companyNo, last_seen_at: seen, online, path, place, since, user, when } = person
   return (
     <AdminPersonRow
       email={user}
       companyNo={companyNo}
       online={online}
-      side={online ? <StatusPill tone="ok" label="på nå" /> : <StatusPill label={when || formatListTime(seen)} />}
+      side={online ? <StatusPill tone="ok" label="på nå" /> : <StatusPill label={when || formatListTime(seen, today)} />}
     >
       <Text size="secondary" lines={1}>{path || '(ingen side)'}</Text>
       <Text size="secondary" tone="muted" lines={1}>{joined(company, place, since && `siden ${since}`)}</Text>
@@ -81,10 +83,11 @@ const PresenceRow = memo(function PresenceRow({ person }: { person: PresentPerso
 })
 
 const LoginRow = memo(function LoginRow({ login }: { login: AdminLogin }) {
+  const today = useToday()
   const { at, company, company_no: companyNo, device, method, outcome, place, revoked, system, user, when } = login
   const isOk = outcome === 'ok'
   return (
-    <AdminPersonRow email={user} companyNo={companyNo} side={<Time text={when || formatListTime(at)} />}>
+    <AdminPersonRow email={user} companyNo={companyNo} side={<Time text={when || formatListTime(at, today)} />}>
       <span className={styles.line}>
         <Text size="secondary" tone="muted" lines={1}>{joined(company, system, method, device, place)}</Text>
         {isOk ? revoked && <StatusPill label="avsluttet" /> : <StatusPill tone="bad" label={outcome || 'ukjent'} />}
@@ -94,8 +97,9 @@ const LoginRow = memo(function LoginRow({ login }: { login: AdminLogin }) {
 })
 
 const FeedRow = memo(function FeedRow({ item: { at, company, event, path, user, when } }: { item: AdminFeedItem }) {
+  const today = useToday()
   return (
-    <AdminPersonRow email={user} side={<Time text={when || formatListTime(at)} />}>
+    <AdminPersonRow email={user} side={<Time text={when || formatListTime(at, today)} />}>
       <Text size="secondary" tone="muted" lines={1}>
         {adminFeedVerb(event)} <strong className={styles.path}>{path}</strong>{company && ` · ${company}`}
       </Text>

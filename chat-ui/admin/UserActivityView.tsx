@@ -4,6 +4,7 @@ import { formatListTime } from '../../chat-core/text/dates.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { BackHeader, EmptyText, Over, PillButton, ScrollArea, StatTile, Text } from '../kit/index.ts'
 import { useAdmin, useChat, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { noTablesText } from './ActivityLists.tsx'
 import styles from './admin.module.css'
 
@@ -46,8 +47,9 @@ function emptyText(log: UserActivityLog | null): string {
 }
 
 function Summary({ summary, truncated }: { summary: NonNullable<UserActivityLog['summary']>; truncated?: boolean }) {
+  const today = useToday()
   const { companies = 0, distinct_paths: pages = 0, first_seen_at: first, last_seen_at: last, page_views: views = 0, sessions = 0 } = summary
-  const seen = last ? `Sist sett ${formatListTime(last)}` : 'Ikke sett i vinduet'
+  const seen = last ? `Sist sett ${formatListTime(last, today)}` : 'Ikke sett i vinduet'
   return (
     <div className={styles.header}>
       <div className={styles.tiles}>
@@ -57,13 +59,14 @@ function Summary({ summary, truncated }: { summary: NonNullable<UserActivityLog[
         <StatTile value={companies} label="selskaper" />
       </div>
       <Text as="p" size="secondary" tone="muted">
-        {seen}{first && ` · første ${formatListTime(first)}`}{truncated && ' · viser de nyeste 200'}
+        {seen}{first && ` · første ${formatListTime(first, today)}`}{truncated && ' · viser de nyeste 200'}
       </Text>
     </div>
   )
 }
 
 function ActivityEventRow({ item }: { item: UserActivityItem }) {
+  const today = useToday()
   const { company_no: companyNo, dwell_ms: dwell, event_type: event, occurred_at: at, path } = item
   const company = useChat(({ companies }) => companies.find(one => one.company_no === companyNo)?.name) ?? companyNo
   const stay = formatDwell(dwell)
@@ -72,7 +75,7 @@ function ActivityEventRow({ item }: { item: UserActivityItem }) {
     <li className={styles.event}>
       <span className={styles.line}>
         <Text lines={1} className={styles.grow}>{adminEventLabel(event)} <span className={styles.path}>{path}</span></Text>
-        <Text size="meta" tone="muted">{formatListTime(at)}</Text>
+        <Text size="meta" tone="muted">{formatListTime(at, today)}</Text>
       </span>
       {about && <Text size="secondary" tone="muted" lines={1}>{about}</Text>}
     </li>

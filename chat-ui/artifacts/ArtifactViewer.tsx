@@ -14,6 +14,7 @@ import {
   BackHeader, EmptyText, ErrorLine, LiveText, Over, PillButton, PrimaryPillButton, Spinner, useWindowSize,
 } from '../kit/index.ts'
 import { useArtifacts, useChat, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { MovePanel } from './MovePanel.tsx'
 import styles from './viewer.module.css'
 import { TvCastDialog } from './TvCastDialog.tsx'
@@ -55,6 +56,7 @@ function NoPage() {
 }
 
 function OpenPage({ item }: { item: OpenArtifact }) {
+  const today = useToday()
   const stores = useStores()
   const { artifactCast, artifactWriting, artifacts } = stores
   const { file, path, space } = item
@@ -100,7 +102,7 @@ function OpenPage({ item }: { item: OpenArtifact }) {
     <>
       <BackHeader
         title={artifactItemTitle(item)}
-        subtitle={[space.name, ...path, formatDayAndClock(artifactItemTime(item))].filter(Boolean).join(' · ')}
+        subtitle={[space.name, ...path, formatDayAndClock(artifactItemTime(item), today)].filter(Boolean).join(' · ')}
         onBack={artifacts.getState().close}
         right={isRoomy && actions}
       />

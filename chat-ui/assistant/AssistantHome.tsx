@@ -10,6 +10,7 @@ import { CompanyFilterButton } from '../shell/CompanyFilterButton.tsx'
 import { useRecovery, useReload } from '../shell/reload.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useAssistant, useChat, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './assistant.module.css'
 import { Introduction, introduction } from './Introduction.tsx'
 
@@ -89,13 +90,14 @@ function AssistantConversationRow({ conversation: { sharedBy, title, updatedAt }
   conversation: AssistantConversation
   onPress: () => void
 }) {
+  const today = useToday()
   return (
     <Pressable className={styles.conversation} onPress={onPress}>
       <IconTile round icon="nuvra" size={44} iconSize={22} />
       <span className={styles.texts}>
         <span className={styles.line}>
           <Text lines={1} className={styles.title}>{title || 'Samtale'}</Text>
-          {updatedAt > 0 && <Text size="meta" tone="muted">{formatListTime(updatedAt)}</Text>}
+          {updatedAt > 0 && <Text size="meta" tone="muted">{formatListTime(updatedAt, today)}</Text>}
         </span>
         {sharedBy && <Text size="secondary" tone="muted" lines={1}>Delt av {sharedBy}</Text>}
       </span>

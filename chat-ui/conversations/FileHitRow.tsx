@@ -4,6 +4,7 @@ import { formatDayLabel } from '../../chat-core/text/dates.ts'
 import { FileTypeBadge } from '../documents/FileTypeBadge.tsx'
 import { classes, Pressable, Text, useCursorRow } from '../kit/index.ts'
 import { useDrive } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './search.module.css'
 
 /** A document that a search has found. */
@@ -12,6 +13,7 @@ export function FileHitRow({ file, active, onPress }: {
   active: boolean
   onPress: (file: DriveFile) => void
 }) {
+  const today = useToday()
   const row = useCursorRow(active)
   const room = useDrive(state => state.spaces.find(space => space.space_id === file.space_id)?.name)
   const name = driveFileName(file)
@@ -26,7 +28,7 @@ export function FileHitRow({ file, active, onPress }: {
       <span className={styles.words}>
         <Text as="div" lines={1} weight="600" size="secondary">{name}</Text>
         <Text as="div" lines={1} size="meta" tone="muted">
-          {[room, formatDayLabel(file.updated_at)].filter(Boolean).join(' · ')}
+          {[room, formatDayLabel(file.updated_at, today)].filter(Boolean).join(' · ')}
         </Text>
       </span>
     </Pressable>

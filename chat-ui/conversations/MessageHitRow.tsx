@@ -5,6 +5,7 @@ import { Icon } from '../icons/index.ts'
 import { classes, Pressable, Text, useCursorRow } from '../kit/index.ts'
 import { Avatar } from '../people/Avatar.tsx'
 import { Highlighted } from '../people/Highlighted.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './search.module.css'
 
 /** A message that a search has found. `inThread`: all of them are from the same conversation. */
@@ -15,6 +16,7 @@ export function MessageHitRow({ hit, query, inThread, active = false, onPress }:
   active?: boolean
   onPress: (hit: SearchHit) => void
 }) {
+  const today = useToday()
   const row = useCursorRow(active)
   const { conversation_title: title, created_at: time, local, sender_email: email = '', snippet = '' } = hit
   const sender = displayNameFromEmail(email)
@@ -26,7 +28,7 @@ export function MessageHitRow({ hit, query, inThread, active = false, onPress }:
         <span className={styles.line}>
           <Text lines={1} weight="600" size="secondary" className={styles.place}>{place ?? sender}</Text>
           {local && <Icon name="lock" size={12} />}{' '}
-          <Text size="meta" tone="muted" className={styles.time}>{formatListTime(time)}</Text>
+          <Text size="meta" tone="muted" className={styles.time}>{formatListTime(time, today)}</Text>
         </span>{' '}
         <Text as="div" lines={2} size="secondary" tone="muted" className={styles.snippet}>
           {place && `${sender}: `}

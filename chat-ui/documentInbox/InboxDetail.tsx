@@ -11,6 +11,7 @@ import {
   TabStrip, Text, TextArea, useWindowSize,
 } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { useToldHere } from '../useToldHere.ts'
 import { Handling } from './Handling.tsx'
 import styles from './inbox.module.css'
@@ -62,12 +63,13 @@ export function InboxDetail() {
 }
 
 function Summary({ document }: { document: InboxDocument }) {
+  const today = useToday()
   useToldHere(documentPlace(document.document_id))
   const notice = useInbox(state => state.notice)
   const { created_at, currency, doc_type_label, document_no, filename, received_at, sender_email } = document
   const { processing_label, supplier_name, supplier_order_no, title, total_amount } = document
   const notRead = 'Ikke lest'
-  const received = formatDayAndClock(received_at || created_at)
+  const received = formatDayAndClock(received_at || created_at, today)
   return (
     <header className={styles.summary}>
       <div role={notice?.tone === 'error' ? 'alert' : 'status'}>
@@ -90,6 +92,7 @@ function Summary({ document }: { document: InboxDocument }) {
 }
 
 function Review({ document }: { document: InboxDocument }) {
+  const today = useToday()
   const ai = useInbox(state => state.detail?.ai)
   const outcome = useInbox(state => state.detail?.outcome)
   const note = useInbox(state => state.note)
@@ -105,7 +108,7 @@ function Review({ document }: { document: InboxDocument }) {
       {!isPurchase && outcome?.status && (
         <section>
           <SectionHeader label="Behandlingen er fullført" />
-          <Text as="p">{[outcome.actor, formatDayAndClock(outcome.at)].filter(Boolean).join(' · ')}</Text>
+          <Text as="p">{[outcome.actor, formatDayAndClock(outcome.at, today)].filter(Boolean).join(' · ')}</Text>
           {/* Somebody else was faster. */}
           {note.trim() && (
             <TextArea readOnly label="Notatet ditt ble ikke lagret" hint="Du kan kopiere det til du lukker dokumentet." value={note} />

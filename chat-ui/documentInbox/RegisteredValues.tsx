@@ -6,6 +6,7 @@ import {
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { ErrorLine, LabelValueRow, PillButton, SectionHeader, Text } from '../kit/index.ts'
 import { useInbox, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './inbox.module.css'
 import { useOpenOnWeb } from './openOnWeb.ts'
 
@@ -36,6 +37,7 @@ export function RegisteredValues({ document }: { document: InboxDocument }) {
 }
 
 function Corrected({ registered }: { registered: RegisteredDocument }) {
+  const today = useToday()
   const { at, by, revision, values } = registered
   const { currency, document_date, document_no, due_date, lines, net_amount, supplier_name, total_amount, vat_amount } = values ?? {}
   const count = lines?.length ?? 0
@@ -52,7 +54,7 @@ function Corrected({ registered }: { registered: RegisteredDocument }) {
   return (
     <>
       <Text as="p" size="secondary" tone="muted">
-        {[`Rettet av ${by || 'ukjent'}`, `versjon ${revision}`, formatDayAndClock(at)].filter(Boolean).join(' · ')}
+        {[`Rettet av ${by || 'ukjent'}`, `versjon ${revision}`, formatDayAndClock(at, today)].filter(Boolean).join(' · ')}
       </Text>
       {isUnreconciledDraft(registered) && <Text as="p" role="alert" tone="danger" weight="600">{unreconciledText}</Text>}
       <div className={styles.values}>
@@ -63,13 +65,14 @@ function Corrected({ registered }: { registered: RegisteredDocument }) {
 }
 
 function History({ events }: { events: readonly InboxHistoryEvent[] }) {
+  const today = useToday()
   if (events.length === 0) return <Text as="p" size="secondary" tone="muted">Ingen endringer er registrert.</Text>
   return (
     <ol aria-label="Historikk">
       {events.map((event, index) => (
         <li key={`${event.at} ${index}`} className={styles.event}>
           <Text as="p" size="secondary" weight="600">
-            {[historyEventLabel(event), event.actor, formatDayAndClock(event.at)].filter(Boolean).join(' · ')}
+            {[historyEventLabel(event), event.actor, formatDayAndClock(event.at, today)].filter(Boolean).join(' · ')}
           </Text>
           {event.reason && <Text as="p" size="secondary">«{event.reason}»</Text>}
           {event.changes?.map(({ after, before, field, label }, at) => (

@@ -13,6 +13,7 @@ import {
 } from '../kit/index.ts'
 import { pickFile } from '../pickFiles.ts'
 import { useDrive, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { DocumentAccess, GrantDocumentAccessDialog } from './DocumentAccess.tsx'
 import { DocumentVersionRow } from './DocumentVersionRow.tsx'
 import styles from './document.module.css'
@@ -51,6 +52,7 @@ function NoDocument({ isLoading }: { isLoading: boolean }) {
 }
 
 function OpenDocument({ file }: { file: DriveFile }) {
+  const today = useToday()
   const { drive } = useStores()
   const versions = useDrive(state => state.versions)
   const [isRenaming, setRenaming] = useState(false)
@@ -72,7 +74,7 @@ function OpenDocument({ file }: { file: DriveFile }) {
   const about = [
     fileTypeLabel(file.mime_type, file.filename),
     formatFileSize(file.byte_size),
-    formatDayAndClock(file.updated_at),
+    formatDayAndClock(file.updated_at, today),
   ]
   return (
     <>
@@ -194,6 +196,7 @@ function RenameDialog({ title, onClose }: { title: string; onClose: () => void }
 }
 
 function About({ file }: { file: DriveFile }) {
+  const today = useToday()
   const author = useDrive(state => state.versions.find(one => one.version_id === file.current_version_id)?.created_by)
   const { version_no: version, processing_status: processing } = file
   return (
@@ -205,7 +208,7 @@ function About({ file }: { file: DriveFile }) {
         <LabelValueRow label="Størrelse" value={formatFileSize(file.byte_size) || '—'} />
         {version && version > 1 && <LabelValueRow label="Versjon" value={`v${version}`} />}
         {author && <LabelValueRow label="Lastet opp av" value={author} />}
-        <LabelValueRow label="Endret" value={formatDayAndClock(file.updated_at) || '—'} />
+        <LabelValueRow label="Endret" value={formatDayAndClock(file.updated_at, today) || '—'} />
         {isDriveFileProcessing(file) && (
           <LabelValueRow label="Behandling" value={`${processing || 'pågår'} · originalen kan brukes`} />
         )}

@@ -2,6 +2,7 @@ import type { DriveVersion } from '../../chat-core/api/driveRecords.ts'
 import { formatDayAndClock } from '../../chat-core/text/dates.ts'
 import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 import { classes, Pressable, StatusPill, Text } from '../kit/index.ts'
+import { useToday } from '../useToday.ts'
 import styles from './document.module.css'
 
 /** One version in the list of a document; with `onPress` it can be looked at. */
@@ -11,8 +12,9 @@ export function DocumentVersionRow({ version, current, shown, onPress }: {
   shown: boolean
   onPress?: () => void
 }) {
+  const today = useToday()
   const { version_no: number, filename, created_by, created_at, byte_size } = version
-  const about = [created_by, formatDayAndClock(created_at), formatFileSize(byte_size)].filter(Boolean).join(' · ')
+  const about = [created_by, formatDayAndClock(created_at, today), formatFileSize(byte_size)].filter(Boolean).join(' · ')
   const content = (
     <>
       <span className={styles.words}>

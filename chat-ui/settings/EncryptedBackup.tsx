@@ -7,6 +7,7 @@ import type { BackupBlob } from '../../chat-core/secure/directory.ts'
 import { formatListTime } from '../../chat-core/text/dates.ts'
 import { ErrorLine, PillButton, PrimaryPillButton, Text, TextField } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { useToldHere } from '../useToldHere.ts'
 import { SettingsCard } from './rows.tsx'
 import styles from './SecuritySettings.module.css'
@@ -23,13 +24,14 @@ export function EncryptedBackup() {
   const { answer: backup, setAnswer, askAgain } = useAnswer(ask, deviceId)
   const [mode, setMode] = useState<Mode>('idle')
   const [done, setDone] = useState('')
+  const today = useToday()
   const enter = (next: Mode) => {
     setMode(next)
     setDone('')
   }
   return (
     <SettingsCard title="Sikkerhetskopi" padded>
-      <Text as="p">{backup ? describe(backup, deviceId) : 'Henter…'}</Text>
+      <Text as="p">{backup ? describe(backup, deviceId, today) : 'Henter…'}</Text>
       <Text as="p" size="secondary" tone="muted">
         En sikkerhetskopi er nøklene og historikken på denne enheten, låst med en passordfrase bare du kjenner. Serveren
         oppbevarer den, men kan ikke åpne den.
@@ -66,11 +68,15 @@ export function EncryptedBackup() {
   )
 }
 
-function describe({ exists, version, updated_at, device_id, error }: BackupBlob, deviceId: string | undefined): string {
+function describe(
+  { exists, version, updated_at, device_id, error }: BackupBlob,
+  deviceId: string | undefined,
+  today: Date,
+): string {
   if (error) return 'Fikk ikke kontakt med sikkerhetskopien.'
   if (!exists) return 'Ingen sikkerhetskopi ennå.'
   const who = device_id === deviceId ? 'denne enheten' : device_id?.slice(0, 8)
-  return `Versjon ${version} · tatt ${formatListTime(updated_at)} av ${who}`
+  return `Versjon ${version} · tatt ${formatListTime(updated_at, today)} av ${who}`
 }
 
 function Choices({ backup: { exists, device_id, error }, deviceId, onChoose }: {

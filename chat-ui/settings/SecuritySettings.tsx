@@ -7,6 +7,7 @@ import { formatListTime } from '../../chat-core/text/dates.ts'
 import { Icon } from '../icons/index.ts'
 import { classes, ErrorLine, PillButton, Text } from '../kit/index.ts'
 import { useChat, useStores } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import { EncryptedBackup } from './EncryptedBackup.tsx'
 import { SettingsCard, SettingsFootnote, useRowAction } from './rows.tsx'
 import styles from './SecuritySettings.module.css'
@@ -24,6 +25,7 @@ export function SecuritySettings() {
 }
 
 function ThisDevice() {
+  const today = useToday()
   const { secure } = useStores()
   const { identity, status } = useStore(secure)
   return (
@@ -33,7 +35,7 @@ function ThisDevice() {
           <Text as="p" weight="600">{identity.deviceName}</Text>
           <Text as="p" size="secondary" tone="muted">
             {identity.platform} · {identity.deviceId.slice(0, 8)} ·{' '}
-            {identity.publishedAt ? `publisert ${formatListTime(identity.publishedAt)}` : 'ikke publisert ennå'}
+            {identity.publishedAt ? `publisert ${formatListTime(identity.publishedAt, today)}` : 'ikke publisert ennå'}
           </Text>
           <Text as="p" size="secondary" tone="muted" className={styles.explanation}>
             Den private nøkkelen ligger bare her. Meldinger i sikre samtaler kan ikke leses på en enhet som ikke hadde
@@ -148,6 +150,7 @@ function DeviceRow({ device: { deviceId, deviceName, platform, createdAt, identi
   disabled: boolean
   onRevoke: () => void
 }) {
+  const today = useToday()
   const { secure } = useStores()
   const isThis = useStore(secure, state => state.identity?.deviceId === deviceId)
   const question = isThis ? 'Bekreft: logg ut av sikre samtaler' : 'Bekreft'
@@ -157,7 +160,7 @@ function DeviceRow({ device: { deviceId, deviceName, platform, createdAt, identi
       <div className={styles.words}>
         <Text as="p" lines={1} weight="500">{deviceName || deviceId.slice(0, 8)}{isThis && ' · denne'}</Text>
         <Text as="p" size="secondary" tone="muted">
-          {platform} · lagt til {formatListTime(createdAt)} · nøkkel {identityKey.slice(0, 10)}…
+          {platform} · lagt til {formatListTime(createdAt, today)} · nøkkel {identityKey.slice(0, 10)}…
         </Text>
       </div>
       <PillButton

@@ -10,6 +10,7 @@ import {
 } from '../kit/index.ts'
 import { SectionTitleBar } from '../shell/TopBar.tsx'
 import { useChat, useStores, useVault } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './vault.module.css'
 
 export function VaultList({ onNew }: { onNew: () => void }) {
@@ -95,6 +96,7 @@ function NothingHere({ scope }: { scope: VaultScope }) {
 }
 
 function VaultRow({ secret, onOpen }: { secret: VaultSecret; onOpen: () => void }) {
+  const today = useToday()
   const isDisabled = secret.status === 'disabled'
   return (
     <Pressable
@@ -117,7 +119,7 @@ function VaultRow({ secret, onOpen }: { secret: VaultSecret; onOpen: () => void 
           {secret.agent_enabled && <StatusPill label="AI" tone="accent" />}
           {!secret.can_reveal && !isDisabled && <StatusPill label="Kun bruk" />}
         </span>
-        <Text size="meta" tone="muted">{formatListTimeAndYear(secret.updated_at)}</Text>
+        <Text size="meta" tone="muted">{formatListTimeAndYear(secret.updated_at, today)}</Text>
       </span>
     </Pressable>
   )

@@ -5,6 +5,7 @@ import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { vaultActionLabel } from '../../chat-core/vault/labels.ts'
 import { EmptyText, ErrorLine, Text } from '../kit/index.ts'
 import { useStores, useVault } from '../stores.tsx'
+import { useToday } from '../useToday.ts'
 import styles from './vault.module.css'
 
 /** Who did what with the entry. */
@@ -24,6 +25,7 @@ export function VaultLog() {
 }
 
 function LoggedEvent({ event }: { event: VaultAuditEvent }) {
+  const today = useToday()
   return (
     <div className={styles.person}>
       <span className={styles.texts}>
@@ -32,7 +34,7 @@ function LoggedEvent({ event }: { event: VaultAuditEvent }) {
         </Text>
         <Text lines={1} size="secondary" tone="muted">{actorOf(event)}</Text>
       </span>
-      <Text size="meta" tone="muted">{formatListTimeAndYear(event.created_at)}</Text>
+      <Text size="meta" tone="muted">{formatListTimeAndYear(event.created_at, today)}</Text>
     </div>
   )
 }

@@ -11,7 +11,7 @@ import {
 import { useOpenLink } from '../openLink.ts'
 import { isLinuxDesktop } from '../platform.ts'
 import { useStores, useVault } from '../stores.tsx'
-import { useClock } from '../useToday.ts'
+import { useClock, useToday } from '../useToday.ts'
 import { leaveOutOfSelections } from './secretField.ts'
 import styles from './vault.module.css'
 
@@ -169,11 +169,12 @@ function useCopied() {
 }
 
 function Facts({ secret }: { secret: VaultSecret }) {
+  const today = useToday()
   const { copyText } = useHost()
   const openLink = useOpenLink()
   const { created_by: creator, owner_email: owner, source, target_url: address } = secret
   const tags = (secret.tags ?? '').split(',').map(tag => tag.trim()).filter(Boolean).join(' · ')
-  const created = formatListTimeAndYear(secret.created_at)
+  const created = formatListTimeAndYear(secret.created_at, today)
   const openAddress = () =>
     void openLink(address!, { key: 'vault-link', failed: 'Kunne ikke åpne adressen.' })
   return (
@@ -184,7 +185,7 @@ function Facts({ secret }: { secret: VaultSecret }) {
       <VaultField label="Tagger" value={tags} />
       <VaultField label="Eier" value={owner && `${displayNameFromEmail(owner)} · ${owner}`} />
       <VaultField label="Min tilgang" value={vaultLevelLabel(secret.my_level)} />
-      <VaultField label="Sist rotert" value={formatListTimeAndYear(secret.last_rotated_at)} />
+      <VaultField label="Sist rotert" value={formatListTimeAndYear(secret.last_rotated_at, today)} />
       <VaultField label="Opprettet" value={created && creator ? `${created} av ${displayNameFromEmail(creator)}` : created} />
       <VaultField label="Kilde" value={source === 'manual' ? '' : source} />
     </dl>

@@ -5,11 +5,13 @@ import { driveActivityText } from '../../../chat-core/drive/activity.ts'
 import { formatDayLabel } from '../../../chat-core/text/dates.ts'
 import { EmptyText, ErrorLine, ScrollArea, Text } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import styles from './inspector.module.css'
 import { useSettled } from './useSettled.ts'
 
 /** What has happened with a document. */
 export function ActivityTab({ file }: { file: DriveFile }) {
+  const today = useToday()
   const { driveViews } = useStores()
   const { file_id: fileId, revision } = useSettled(file)
   const isHere = useStore(driveViews, state => state.activityFor === file.file_id)
@@ -24,7 +26,7 @@ export function ActivityTab({ file }: { file: DriveFile }) {
         <div key={event.audit_id} className={styles.entry}>
           <Text as="p" size="secondary">{driveActivityText(event)}</Text>
           <Text as="p" size="meta" tone="muted">
-            {[formatDayLabel(event.occurred_at), event.detail].filter(Boolean).join(' · ')}
+            {[formatDayLabel(event.occurred_at, today), event.detail].filter(Boolean).join(' · ')}
           </Text>
         </div>
       ))}

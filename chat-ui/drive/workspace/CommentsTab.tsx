@@ -9,6 +9,7 @@ import {
   useFocusKept, useKeys,
 } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import { useReadHere } from '../../useToldHere.ts'
 import styles from './inspector.module.css'
 
@@ -57,6 +58,7 @@ function Comment({ comment, isEditing, canDelete, onEdit, onClose }: {
   onEdit: () => void
   onClose: () => void
 }) {
+  const today = useToday()
   const { driveComments } = useStores()
   const { comment_id: id, body, author_label: author, created_at: at, edited, mine } = comment
   const name = author || 'Noen'
@@ -65,7 +67,7 @@ function Comment({ comment, isEditing, canDelete, onEdit, onClose }: {
       <div className={styles.commentHead}>
         <Text size="secondary" weight="600">{mine ? 'Du' : name}</Text>
         <Text size="meta" tone="muted" className={styles.when}>
-          {' · '}{formatDayLabel(at)}{edited && ' · endret'}
+          {' · '}{formatDayLabel(at, today)}{edited && ' · endret'}
         </Text>
         {mine && !isEditing && (
           <IconButton icon="compose" label="Endre kommentaren" size={28} iconSize={13} onPress={onEdit} />

@@ -8,6 +8,7 @@ import { fileTypeLabel, formatFileSize } from '../../../chat-core/text/fileTypes
 import { DocumentPreview } from '../../documents/DocumentPreview.tsx'
 import { IconButton, PillButton, PrimaryPillButton, ScrollArea, Text } from '../../kit/index.ts'
 import { useDrive, useStores } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import { AccessSection } from './AccessSection.tsx'
 import styles from './inspector.module.css'
 import type { RunFileVerb } from './useFileVerb.ts'
@@ -45,13 +46,14 @@ export function DetailsTab({ file, runVerb }: { file: DriveFile; runVerb: RunFil
 }
 
 function Facts({ file }: { file: DriveFile }) {
+  const today = useToday()
   const { mime_type: type, filename, byte_size: size, version_no: version, updated_at: updated } = file
   const room = useDrive(state => state.spaces.find(space => space.space_id === file.space_id)?.name)
   const facts = [
     ['Type', join(fileTypeLabel(type, filename), formatFileSize(size), version && version > 1 ? `v${version}` : '')],
     ['Ligger i', room],
-    ['Endret', formatDayAndClock(updated)],
-    ['Delt av', join(file.shared_by, formatDayLabel(file.shared_at))],
+    ['Endret', formatDayAndClock(updated, today)],
+    ['Delt av', join(file.shared_by, formatDayLabel(file.shared_at, today))],
     ['Behandling', isDriveFileProcessing(file) && 'Behandles fortsatt'],
   ] as const
   return (
@@ -70,6 +72,7 @@ const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
 
 /** The conversations in which the document stands. */
 function SharedIn({ fileId }: { fileId: string }) {
+  const today = useToday()
   const { driveViews } = useStores()
   const conversations = useStore(driveViews, state => (state.sharedInFor === fileId ? state.sharedIn : null))
   useEffect(() => void driveViews.getState().loadSharedIn(fileId), [driveViews, fileId])
@@ -80,7 +83,7 @@ function SharedIn({ fileId }: { fileId: string }) {
         {conversations.map(({ conversation_id: id, title, shared_by_label: by, shared_at: at }) => (
           <div key={id}>
             {title || 'Samtale'}
-            <Text size="meta" tone="muted">{[by, formatDayLabel(at)].filter(Boolean).map(part => ` · ${part}`)}</Text>
+            <Text size="meta" tone="muted">{[by, formatDayLabel(at, today)].filter(Boolean).map(part => ` · ${part}`)}</Text>
           </div>
         ))}
       </Fact>

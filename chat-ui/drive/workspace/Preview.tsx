@@ -6,6 +6,7 @@ import { fileTypeLabel, formatFileSize } from '../../../chat-core/text/fileTypes
 import { DocumentPreview } from '../../documents/DocumentPreview.tsx'
 import { FileTypeBadge } from '../../documents/FileTypeBadge.tsx'
 import { IconButton, moveFocus, PillButton, PrimaryPillButton, Text, useFocusInside, useKeys } from '../../kit/index.ts'
+import { useToday } from '../../useToday.ts'
 import styles from './overlays.module.css'
 
 /** A quick look at a document, over the list. */
@@ -15,6 +16,7 @@ export function Preview({ file, onOpen, onDownload, onClose }: {
   onDownload: () => void
   onClose: () => void
 }) {
+  const today = useToday()
   const panel = useRef<HTMLDivElement>(null)
   useFocusInside(panel)
   // A button that has the focus is pressed by these keys.
@@ -31,7 +33,10 @@ export function Preview({ file, onOpen, onDownload, onClose }: {
   const { mime_type: type, filename, byte_size: size, version_no: version, updated_at: updated } = file
   const name = driveFileName(file)
   const about = [
-    fileTypeLabel(type, filename), formatFileSize(size), version && version > 1 ? `v${version}` : '', formatDayAndClock(updated),
+    fileTypeLabel(type, filename),
+    formatFileSize(size),
+    version && version > 1 ? `v${version}` : '',
+    formatDayAndClock(updated, today),
   ]
   return (
     <div className={styles.preview} onKeyDown={event => panel.current && moveFocus(event, panel.current)}>

@@ -6,11 +6,13 @@ import { formatDayLabel } from '../../../chat-core/text/dates.ts'
 import { formatFileSize } from '../../../chat-core/text/fileTypes.ts'
 import { classes, EmptyText, ErrorLine, PillButton, Row, ScrollArea, StatusPill, Text } from '../../kit/index.ts'
 import { useDrive, useStores } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import styles from './inspector.module.css'
 import { useSettled } from './useSettled.ts'
 
 /** The versions of a document; an older one can become the current one again. */
 export function VersionsTab({ file }: { file: DriveFile }) {
+  const today = useToday()
   const { driveViews } = useStores()
   const busy = useDrive(state => state.busy)
   const { versions, hasFailed } = useVersions(file)
@@ -29,7 +31,7 @@ export function VersionsTab({ file }: { file: DriveFile }) {
               {isCurrent && <StatusPill label="Gjeldende" tone="accent" />}
             </Row>
             <Text as="p" size="meta" tone="muted">
-              {[author, formatDayLabel(at), formatFileSize(size)].filter(Boolean).join(' · ')}
+              {[author, formatDayLabel(at, today), formatFileSize(size)].filter(Boolean).join(' · ')}
             </Text>
             {!isCurrent && hasPermission(file, 'write') && (
               <PillButton

@@ -4,12 +4,14 @@ import { displayNameFromEmail } from '../../../chat-core/text/names.ts'
 import { classes, EmptyText, ScrollArea, SectionLabel, Sheet, Text } from '../../kit/index.ts'
 import { Avatar } from '../../people/Avatar.tsx'
 import { useChat } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import styles from './sheets.module.css'
 
 type SeenBySheetProps = { message: Message; conversation: Conversation; onClose: () => void }
 
 /** Who has read one of my messages, and who hasn't yet. */
 export function SeenBySheet({ message, conversation, onClose }: SeenBySheetProps) {
+  const today = useToday()
   const me = useChat(state => state.me)
   const marks = useChat(state => state.thread?.readState) ?? []
   const members = (conversation.participants ?? []).filter(({ left_at, member_email }) => !left_at && member_email !== me)
@@ -26,19 +28,19 @@ export function SeenBySheet({ message, conversation, onClose }: SeenBySheetProps
           <Person
             key={member.member_email}
             member={member}
-            about={['Lest', formatListTime(markOf(member)?.last_read_at)].filter(Boolean).join(' ')}
+            about={['Lest', formatListTime(markOf(member)?.last_read_at, today)].filter(Boolean).join(' ')}
           />
         ))}
         {unseen.length > 0 && <SectionLabel label="IKKE LEST ENNÅ" />}
-        {unseen.map(member => <Person key={member.member_email} member={member} about={whereabouts(member)} isDim />)}
+        {unseen.map(member => <Person key={member.member_email} member={member} about={whereabouts(member, today)} isDim />)}
       </ScrollArea>
     </Sheet>
   )
 }
 
-function whereabouts({ online, last_seen_at: at }: Participant): string {
+function whereabouts({ online, last_seen_at: at }: Participant, today: Date): string {
   if (online) return 'Pålogget'
-  return at ? `Sist sett ${formatListTime(at)}` : 'Ikke lest'
+  return at ? `Sist sett ${formatListTime(at, today)}` : 'Ikke lest'
 }
 
 function Person({ member, about, isDim }: { member: Participant; about: string; isDim?: boolean }) {
