@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { makeRef } from '../api/refs.ts'
-import { postAttachment } from '../api/teamChat.ts'
+import { postAttachment, removeMessage } from '../api/teamChat.ts'
 import type { Transport } from '../api/transport.ts'
 import type { ConversationRef, PickedFile } from '../api/types.ts'
 import type { ChatStore } from '../chat/chatStore.ts'
+import { newestSeq } from '../chat/rows.ts'
 import { createWire, directWith, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
@@ -127,9 +128,10 @@ test.each([
   ['is looked for when no answer comes', { cut: true }, [], 'Se her'],
   ['is found where the list names no tokens', { bare: true, cut: true }, [], 'Se her'],
   ['is told to be there when it can\'t be deleted', { refused: true }, [['plan.pdf', 'Se her']], undefined],
+  ['is told to be there when its conversation has moved', { moved: true, refused: true }, [['plan.pdf', 'Se her']], undefined],
   ['is deleted by whoever sent it', { leaves: true }, [], 'Se her'],
 ] as const)('a file that is cancelled once all of it has left %s', async (_, how, stored, draft) => {
-  const { bare = false, cut = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
+  const { bare = false, cut = false, leaves = false, moved = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
   const { fetch } = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: bare ? withoutTokens(fetch) : fetch })
   const answer = stubUploads(fetch)()
@@ -138,7 +140,8 @@ test.each([
   const { notices, state, items } = setUp(chat)
   const { faults } = office.workspace
   if (cut) faults.add({ path: '/attachments', method: 'POST', cut, times: 1 })
-  if (refused) faults.add({ path: '/messages/', method: 'DELETE', status: 403 })
+  const refusal = moved ? { status: 404, body: { code: 'conversation_moved' } } : { status: 403 }
+  if (refused) faults.add({ path: '/messages/', method: 'DELETE', ...refusal })
   state.stageFiles([file('plan.pdf')], { conversationId: ref })
   state.sendStaged(ref, 'Se her')
   await eventually(() => expect(items()).toMatchObject([{ status: 'uploading', progress: 1 }]))
@@ -290,16 +293,35 @@ test('where the list names no tokens, only a later message with the same file an
   const { client, keepCaptions, session } = chat.getState()
   const post = (name: string, body: string, clientToken: string) =>
     postAttachment(client, ref, file(name), { body, clientToken }).then(() => chat.getState().refreshThread())
-  const sent = (name: string, text: string, upload: string) =>
-    ({ conversationId: ref, isUploading: true, hasLeft: true, name, text, upload })
   await post('plan.pdf', 'Se vedlagt', 'i går')
+  const after = newestSeq(chat.getState(), ref)
+  const sent = (name: string, text: string, upload: string) =>
+    ({ conversationId: ref, isUploading: true, hasLeft: true, after, name, text, upload })
   keepCaptions([sent('plan.pdf', 'Se vedlagt', 'aldri'), sent('tall.pdf', 'Her er tallene', 'fremme')])
   await post('tall.pdf', 'Her er tallene', 'fremme')
   await post('andre tall.pdf', 'Se vedlagt', 'noe annet')
   await eventually(async () => expect(await cache.loadDrafts(session)).toHaveLength(2))
   const restarted = await office.signIn(INGRID, { ...world, clock: fastClock() })
-  await eventually(() => expect(restarted.getState().drafts.getState().texts[ref]).toBe('Se vedlagt'))
   await eventually(async () => expect(await cache.loadDrafts(session)).toEqual([]))
+  expect(restarted.getState().drafts.getState().texts[ref]).toBe('Se vedlagt')
+})
+
+test('words that have arrived are found below all that was written since, and are a draft again when they were deleted', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const chat = await office.signIn(INGRID, { cache })
+  const ref = await openDirect(chat)
+  const { client, keepCaptions, session } = chat.getState()
+  const caption = { conversationId: ref, isUploading: true, hasLeft: true, after: newestSeq(chat.getState(), ref) }
+  const arrive = (name: string) => postAttachment(client, ref, file(name), { clientToken: name })
+  keepCaptions(['fremme', 'slettet'].map(name => ({ ...caption, name, text: `Tekst ${name}`, upload: name })))
+  await eventually(async () => expect(await cache.loadDrafts(session)).toHaveLength(2))
+  await arrive('fremme')
+  const { message } = await arrive('slettet')
+  await removeMessage(client, ref, message!.message_seq)
+  office.write(JONAS, ref, ...Array.from({ length: 60 }, (_, place) => `Nr. ${place}`))
+  const restarted = await office.signIn(INGRID, { cache, clock: fastClock() })
+  await eventually(async () => expect(await cache.loadDrafts(session)).toEqual([]))
+  expect(restarted.getState().drafts.getState().texts[ref]).toBe('Tekst slettet')
 })
 
 test('words whose file fails after another account has opened wait for their own', async () => {
@@ -317,6 +339,71 @@ test('words whose file fails after another account has opened wait for their own
   expect(drafts.getState().texts[ref]).toBeUndefined()
   await chat.getState().switchAccount(0)
   await eventually(() => expect(drafts.getState().texts[ref]).toBe('Fra Ingrid'))
+})
+
+test.each([
+  ['the app ends there', false],
+  ['their own opens again before that', true],
+])('words whose file fails under another account are there once, also when %s', async (_, comesBack) => {
+  const cache = createChatCache(memoryDatabase())
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { cache, fetch: wire.fetch })
+  const ref = await openDirect(chat)
+  const { state, items } = setUp(chat)
+  const { session } = chat.getState()
+  const draft = (from: ChatStore) => from.getState().drafts.getState().texts[ref]
+  office.workspace.faults.add({ path: '/attachments', status: 500 })
+  state.stageFiles([file('under veis.pdf')], { conversationId: ref })
+  const answer = await wire.hold('/attachments', async () => state.sendStaged(ref, 'Fra Ingrid'))
+  await chat.getState().adoptSession({ ...session!, me: JONAS })
+  if (comesBack) await chat.getState().switchAccount(0)
+  await eventually(async () => expect(await cache.loadDrafts(session)).toMatchObject([{ body: 'Fra Ingrid' }]))
+  expect(draft(chat)).toBeFalsy()
+  await answer()
+  if (comesBack) {
+    await eventually(() => expect(items()).toMatchObject([{ status: 'failed' }]))
+    state.discardAttachment(items()[0]!.id)
+  }
+  await eventually(() => expect(items()).toEqual([]))
+  const last = comesBack ? chat : await office.signIn(INGRID, { cache, clock: fastClock() })
+  await eventually(() => expect(draft(last)).toBe('Fra Ingrid'))
+})
+
+test('words don\'t go to a file that may have arrived without them', async () => {
+  const { fetch } = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch })
+  stubUploads(fetch)
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  const { state, items } = setUp(chat)
+  const { faults } = office.workspace
+  faults.add({ path: '/attachments', method: 'POST', status: 413, times: 1 })
+  faults.add({ path: '/attachments', method: 'POST', cut: true, times: 1 })
+  faults.add({ path: '/messages', method: 'GET', status: 503 })
+  state.stageFiles([file('en.pdf'), file('to.pdf')], { conversationId: ref })
+  state.sendStaged(ref, 'Se her')
+  await eventually(() => expect(items()).toMatchObject([{ status: 'failed' }, { status: 'failed' }]))
+  state.discardAttachment(items()[0]!.id)
+  faults.clear()
+  await eventually(() => expect(items()).toEqual([]))
+  expect([arrived(chat).slice(before), chat.getState().drafts.getState().texts[ref]]).toEqual([[['to.pdf', '']], 'Se her'])
+})
+
+test('a picture is not taken for another one of that name where the list names no tokens', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: withoutTokens(wire.fetch) })
+  stubUploads(wire.fetch)
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  const { state, items } = setUp(chat)
+  office.workspace.faults.add({ path: '/attachments', method: 'POST', status: 500, times: 1 })
+  state.stageFiles([file('image.png'), file('image.png')], { conversationId: ref })
+  state.sendStaged(ref)
+  await eventually(() => expect(items()).toMatchObject([{ status: 'failed' }]))
+  state.discardAttachment(items()[0]!.id)
+  await eventually(() => expect(items()).toEqual([]))
+  await chat.getState().refreshThread()
+  expect([arrived(chat).slice(before), wire.count('DELETE')]).toEqual([[['image.png', '']], 0])
 })
 
 test('a file waits until it is certain that its conversation is not a secure one', async () => {

@@ -203,6 +203,8 @@ export type FileCaption = {
   text: string
   /** The file's. */
   name: string
+  /** The newest message before its first attempt: it can only become a later one. */
+  after?: number
   /** Its file arrives even when another account opens. */
   isUploading: boolean
   /** All of it is on its way. */

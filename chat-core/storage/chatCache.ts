@@ -38,7 +38,7 @@ export type KeptDraft = OwnText & {
   hasLeft?: boolean
   /** The file's. */
   name?: string
-  /** The newest message when all of it had left. */
+  /** The newest message before it was sent. */
   after?: number
 }
 
