@@ -47,6 +47,19 @@ test('further pages belong to the search of the first one, and nothing stands th
   expect([state().failed, state().items.length]).toEqual([true, 34])
 })
 
+test('what failed is asked for again as it was, not as somebody goes on typing', async () => {
+  const { loaded, state } = await openCases()
+  state().show('solbakken', 'shared')
+  await loaded()
+  office.workspace.faults.add({ path: '/threads', status: 503, times: 2 })
+  await state().loadMore()
+  state().setQuery('pur')
+  await state().retry()
+  expect([state().failed, state().items.length]).toEqual([true, 30])
+  await state().retry()
+  expect([state().failed, state().items.length]).toEqual([false, 34])
+})
+
 test('the newest search counts, and nothing is left out when others archive cases meanwhile', async () => {
   const { loaded, state } = await openCases()
   state().show('solbakken', 'shared')

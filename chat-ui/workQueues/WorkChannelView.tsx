@@ -25,7 +25,7 @@ export function WorkChannelView({ company, channel, composer }: {
     if (!opened) return cases.getState().refresh()
     return opened.channel === 'tickets' ? tickets.getState().load() : cases.getState().loadText()
   })
-  useRecovery(() => cases.getState().failed, () => cases.getState().refresh())
+  useRecovery(() => cases.getState().failed, () => cases.getState().retry())
   useRecovery(() => cases.getState().accountsFailed, () => cases.getState().loadAccounts())
   useKeys({ Escape: () => cases.getState().close() })
 
@@ -138,7 +138,7 @@ function Cases() {
   const isPartial = useCases(state => state.partial)
   return (
     <>
-      {hasFailed && <ErrorLine text="Kunne ikke hente oversikten. Kontroller tilgangen din eller prøv igjen." onRetry={() => void cases.getState().refresh()} />}
+      {hasFailed && <ErrorLine text="Kunne ikke hente oversikten. Kontroller tilgangen din eller prøv igjen." onRetry={() => void cases.getState().retry()} />}
       {notice && <Text as="p" className={styles.notice}>{notice}</Text>}
       {isPartial && (
         <Text as="p" className={styles.notice}>
