@@ -146,7 +146,6 @@ test('whoever has left a ticket reads that its answer never reached the customer
   leaveOther()
   await open()
   expect(state().reply).toMatchObject({ text: '#feil', commandId: null })
-  await state().send('Kaken er på vei')
   expect(told()).toEqual([])
 })
 

@@ -168,6 +168,8 @@ export function createTicketsStore(chat: ChatStore, { cache, notices, clock = sy
         const mine = (ticket = { key, company, id, title })
         askingOn.get(key)?.()
         askingOn.delete(key)
+        // It is said here, too.
+        notices.getState().dismiss(placeOf(mine))
         set({ ...nothing, reply: replyTo(mine) })
         void get().load()
         return () => {
