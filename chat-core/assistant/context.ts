@@ -47,7 +47,8 @@ export function followPages({ artifacts, assistant, chat, drive, shell, voice }:
     else if (place !== ledTo) ledTo = null
     const next = (goesOn || place === ledTo) && context.client ? { ...page, client: context.client } : page
     if (sameValue(context, next)) return
-    if (context.client && context.client !== next.client) voice.getState().reset()
+    // A message that she has written names its company, and can still be sent.
+    if (context.client && context.client !== next.client) voice.getState().reset({ keepsDraft: true })
     voice.getState().contextChanged(next)
   }
   look()

@@ -6,14 +6,14 @@ import type { Call, VoiceState, VoiceStore } from './state.ts'
 import { voiceTexts } from './words.ts'
 
 /**
- * Messages that Nuvra has written and the person sends. `lastCall` answers the call that began last, also when it is
- * over; another one, or none, means that the outcome has no place in the panel any more.
+ * Messages that Nuvra has written and the person sends. `draftCall` answers the call in which the newest one was written,
+ * also when that is over; another one, or none, means that the outcome has no place in the panel any more.
  */
 export function createDrafts(
   { setState: set, getState: get }: Pick<VoiceStore, 'setState' | 'getState'>,
   chat: ChatStore,
   notices: NoticeStore,
-  lastCall: () => Call | null,
+  draftCall: () => Call | null,
 ): Pick<VoiceState, 'confirm' | 'discard'> & { forget(): void } {
   let underWay: object | null = null
   /** Was sent without an answer: nobody knows whether it has arrived. */
@@ -21,7 +21,7 @@ export function createDrafts(
   return {
     async confirm() {
       const { draft, sending } = get()
-      const call = lastCall()
+      const call = draftCall()
       if (!draft || sending || !call) return
       const mine = {}
       underWay = mine
@@ -39,7 +39,7 @@ export function createDrafts(
         void chat.getState().refreshConversations()
       }
       const tell = (text: string) => notices.getState().show({ key: 'voice', text, tone: 'error', retrying: false })
-      if (lastCall() !== call) {
+      if (draftCall() !== call) {
         // Nothing of the call is on the screen any more, and the person takes it for sent.
         if (failure) tell((mayBeSent ? voiceTexts.maybeSentTo : voiceTexts.notSentTo)(draft.recipient))
         return

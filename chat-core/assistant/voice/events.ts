@@ -18,11 +18,13 @@ type World = {
   /** Ends the call, unless it is over already. */
   end: (call: Call, text?: string) => void
   isOn: (call: Call) => boolean
+  /** A message has been written in this call. */
+  onDraft: (call: Call) => void
 }
 
 /** Answers what takes each event of a running call. */
 export function createLiveEvents(store: VoiceStore, world: World): (call: Call, event: VoiceEvent) => void {
-  const { assistant, audio, chat, clock, end, isOn, navigation } = world
+  const { assistant, audio, chat, clock, end, isOn, navigation, onDraft } = world
   const { getState: get, setState: set } = store
 
   function add(call: Call, role: TranscriptLine['role'], text: string) {
@@ -61,6 +63,7 @@ export function createLiveEvents(store: VoiceStore, world: World): (call: Call, 
         const draft = readDraft(event.draft)
         if (!draft) return
         call.beforeDraft = new Set(get().lines.map(({ id }) => id))
+        onDraft(call)
         return set({ draft, sent: null })
       }
       case 'draft_discarded':

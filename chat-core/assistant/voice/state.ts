@@ -58,8 +58,11 @@ export type VoiceState = {
   /** Sends the draft. */
   confirm(): Promise<void>
   discard(): void
-  /** Another account, company or conversation: nothing of the call goes there. */
-  reset(): void
+  /**
+   * Another account, company or conversation: nothing of the call goes there. `keepsDraft`: a message that waits for its
+   * yes stays.
+   */
+  reset(options?: { keepsDraft?: boolean }): void
 }
 
 export type VoiceStore = StoreApi<VoiceState>

@@ -164,6 +164,31 @@ test('a draft goes out once, and only after it was seen', async () => {
   expect([state().draft, state().error, sent()]).toEqual([null, expect.stringMatching(/kan være sendt likevel/), 3])
 })
 
+test('a draft outlives its call, until it is answered in the next one or another account opens', async () => {
+  await call()
+  await say('Svar Jonas at jeg tar det i morgen')
+  // As when the phone rings.
+  state().stop()
+  expect(state().draft?.body).toBe('Jeg tar det i morgen.')
+  await call()
+  await say('Hva er nytt?')
+  expect([state().draft?.body, sent()]).toEqual(['Jeg tar det i morgen.', 0])
+  await say('Ja, send den')
+  await eventually(() => expect([state().draft, state().sent?.recipient, sent()]).toEqual([null, 'Jonas Berg', 1]))
+
+  await say('Svar Jonas at jeg tar det i morgen')
+  await chat.getState().selectCompany('fjordfrakt')
+  expect([isCalling(state()), state().open, state().draft?.company]).toEqual([false, false, 'direct'])
+  await state().confirm()
+  expect([state().draft, sent()]).toEqual([null, 2])
+
+  await call()
+  await say('Svar Jonas at jeg tar det i morgen')
+  state().stop()
+  await chat.getState().signOut()
+  expect(state().draft).toBeNull()
+})
+
 test('words from before the draft are no yes to it', async () => {
   const { core } = office.workspace
   core.assistant = function* () {
