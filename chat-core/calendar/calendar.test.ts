@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { CalendarEvent } from '../api/calendar.ts'
 import { createWire, INGRID } from '../chat/testing/client.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { createNoticeStore } from '../notices/notices.ts'
-import { calendarEventsInView, calendarPlace, createCalendarStore, openCalendarEvent } from './calendarStore.ts'
+import {
+  calendarAnchor, calendarEventsInView, calendarPlace, createCalendarStore, openCalendarEvent, type CalendarState,
+} from './calendarStore.ts'
 import { calendarEventKey, calendarEventsByDay, calendarEventsOnDay, eventMinuteOfDay } from './events.ts'
 import { calendarTitleFor, eventTimeText } from './texts.ts'
 import { calendarFetchWindow, calendarMonthEnd, calendarStep, calendarToday, type CalendarView } from './windows.ts'
@@ -65,7 +67,7 @@ test('the last of many steps wins, and what was never seen counts as unknown, no
   const { calendar, store } = await openCalendar()
   await calendar().refresh()
   expect(calendarEventsInView(calendar())?.length).toBeGreaterThan(10)
-  const first = calendar().anchor
+  const first = calendarAnchor(calendar())
   const free: string[] = []
   store.subscribe(state => {
     if (calendarEventsInView(state)?.length === 0) free.push(state.anchor)
@@ -124,6 +126,40 @@ test('an answer that comes late names its event', async () => {
   expect(told()).toEqual([])
 })
 
+test.each<[string, CalendarView, (calendar: CalendarState) => void]>([
+  ['that was never left', 'day', () => {}],
+  ['that somebody came back to', 'day', ({ step }) => [1, -1].forEach(way => step(way as 1 | -1))],
+  ['that was chosen', 'day', ({ setAnchor, today }) => {
+    setAnchor('2027-02-09')
+    today()
+  }],
+  ['in a month that somebody came back to', 'month', ({ step }) => [-1, 1].forEach(way => step(way as 1 | -1))],
+  ['that was tomorrow when it was opened', 'day', calendar => {
+    calendar.step(1)
+    vi.setSystemTime('2027-02-18T07:00:00Z')
+    void calendar.refresh({ quiet: true })
+  }],
+])('the view of a today %s is one of the next today in the morning', async (_which, view, look) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-02-17T07:00:00Z') })
+  try {
+    const { calendar } = await openCalendar()
+    await calendar().refresh()
+    calendar().setView(view)
+    look(calendar())
+    vi.setSystemTime('2027-02-19T07:00:00Z')
+    await calendar().refresh({ quiet: true })
+    calendar().setView('day')
+    expect(calendarAnchor(calendar())).toBe('2027-02-19')
+    // Another day stays.
+    calendar().step(1)
+    vi.setSystemTime('2027-02-22T07:00:00Z')
+    await calendar().refresh({ quiet: true })
+    expect(calendarAnchor(calendar())).toBe('2027-02-20')
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test('one odd event hides none of the others', async () => {
   const { calendar } = await openCalendar()
   const good = { uid: 'a', start: '2026-01-05T10:00:00', end: '2026-01-05T11:00:00' }
@@ -151,7 +187,7 @@ test('nothing of one company arrives in the calendar of the next', async () => {
 test('events are made, changed and removed', async () => {
   const { calendar } = await openCalendar()
   await calendar().refresh()
-  const day = calendar().anchor
+  const day = calendarAnchor(calendar())
   const event = { summary: 'Befaring', start: `${day}T12:00:00`, end: `${day}T13:00:00` }
   const find = () => calendarEventsInView(calendar())?.find(({ summary }) => summary?.startsWith('Befaring'))
   expect(await calendar().save({ ...event, start: 'i dag' })).toBe(false)
