@@ -190,6 +190,19 @@ test('nobody is heard in the app and on the workspace\'s own meeting page at onc
   jonas.stop()
 })
 
+test('a call is over once the server says so, with or without a list of those who were rung', async () => {
+  const { calls, chat, flows } = await open(INGRID)
+  await flows.startMeeting(directWith(chat, JONAS), 'audio')
+  const { code } = calls.getState().outgoing!
+  const poll = (body: object) => {
+    office.workspace.faults.add({ path: `/calls/${code}`, method: 'GET', status: 200, body, times: 1 })
+    return calls.getState().pollOutgoing()
+  }
+  // Something else than the workspace has answered.
+  expect([await poll({}), calls.getState().outgoing!.rings.length]).toEqual([false, 1])
+  expect([await poll({ status: 'ended' }), calls.getState().outgoing]).toMatchObject([true, { over: true, rings: [] }])
+})
+
 test('a group is rung without its guests', async () => {
   const { calls, chat, flows, stop } = await open('tariq.hussain@fjordfrakt.example')
   const group = chat.getState().conversations.find(({ guest_count: guests }) => guests === 1)!
