@@ -49,7 +49,9 @@ test('a late answer closes nothing once the panel is gone', async () => {
         </MeetingStoresProvider>,
       ))
     await act(async () => page.querySelector<HTMLElement>('[role=checkbox]')!.click())
-    await act(async () => [...page.querySelectorAll('button')].at(-1)!.click())
+    const button = [...page.querySelectorAll('button')].at(-1)!
+    await act(async () => button.click())
+    expect([button.textContent, button.disabled]).toEqual(['Ringer…', true])
     return answer
   }
   const answer = await ring()

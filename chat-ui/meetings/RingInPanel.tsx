@@ -89,9 +89,10 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
       <Text tone="danger" className={styles.note}><LiveText text={error} /></Text>
       <PrimaryPillButton
         className={styles.ring}
-        label={label}
-        busy={busy}
-        disabled={count === 0}
+        label={busy ? 'Ringer…' : label}
+        aria-label={label}
+        aria-busy={busy || undefined}
+        disabled={busy || count === 0}
         onPress={() => void ring()}
       />
     </Panel>
