@@ -42,6 +42,8 @@ export type Host = {
   copyImage?: (url: string) => Promise<boolean>
   /** Where the machine is. Answers null when it can't tell, or may not. */
   findPlace?: () => Promise<Place | null>
+  /** Takes back the question which screen to share. */
+  dismissScreenPicker?: () => void
   /** Takes a picture of the screen, with the window out of the way. */
   captureScreen?: (mode: ScreenshotMode) => Promise<ScreenshotResult>
   portal?: PortalHost

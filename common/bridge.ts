@@ -63,6 +63,8 @@ export type BridgeCalls = {
   /** Answers the file's token for `LENT_FILE`; null, or a failure, where only the page can read it. */
   'zelto:file:lend': (file: File, lastModified: number) => string | null
   'zelto:file:takeBack': (token: string) => true
+  /** Whoever asked for a screen to share has left, so nobody needs to choose one any more. */
+  'zelto:screenShare:dismiss': () => true
   'zelto:screenshot:capture': (mode: ScreenshotMode) => ScreenshotResult
   'zelto:screenshot:settings': () => boolean
   'zelto:appearance': (value?: Appearance) => Appearance
@@ -140,6 +142,7 @@ export const BRIDGE_MEMBERS = {
   pageDownload: 'zelto:download:page',
   lendFile: 'zelto:file:lend',
   takeFileBack: 'zelto:file:takeBack',
+  dismissScreenPicker: 'zelto:screenShare:dismiss',
   captureScreen: 'zelto:screenshot:capture',
   openScreenshotSettings: 'zelto:screenshot:settings',
   appearance: 'zelto:appearance',

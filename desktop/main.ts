@@ -312,7 +312,13 @@ export function startDesktop(platform: Platform, paths: DesktopPaths): void {
     const proxyApi = createApiProxy({ accounts, fetchUpstream, lentFiles, devServer, log })
     registerProtocol({ protocol: platform.protocol, pages, picker, accounts, proxyApi, devServer })
     installArtifactHost(artifactHost, { protocol: platform.protocol, handle: bridge.handle })
-    installScreenShare({ platform, preload: join(picker, 'preload.cjs'), parent: () => controllers.room.window() ?? window(), log })
+    installScreenShare({
+      platform,
+      preload: join(picker, 'preload.cjs'),
+      parent: () => controllers.room.window() ?? window(),
+      handle: bridge.handle,
+      log,
+    })
     chat.start()
     platform.powerMonitor.on('lock-screen', () => vault.lock('lock-screen'))
     platform.powerMonitor.on('suspend', () => vault.lock('suspend'))

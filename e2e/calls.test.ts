@@ -119,6 +119,47 @@ test('a call that the app can\'t join goes on on the workspace\'s own page, unti
   await Promise.all([last.waitForEvent('close'), last.reload().catch(() => undefined)])
 })
 
+test('the next call closes the picker of the last one, and says when its microphone is unplugged', async ({ openApp }) => {
+  const [ingrid, jonas] = people() as [Person, Person]
+  const { page } = await openApp({ testPicture: true })
+  await page.context().addInitScript(() => {
+    const { mediaDevices: devices } = navigator
+    const ask = devices?.getUserMedia.bind(devices)
+    const sounds: MediaStreamTrack[] = []
+    const unplug = () => {
+      devices.getUserMedia = () => Promise.reject(new DOMException('Requested device not found', 'NotFoundError'))
+      sounds.at(-1)!.stop()
+      sounds.at(-1)!.dispatchEvent(new Event('ended'))
+    }
+    if (!ask) return
+    Object.assign(window, { unplug })
+    devices.getUserMedia = async wanted => {
+      const stream = await ask(wanted)
+      sounds.push(...stream.getAudioTracks())
+      return stream
+    }
+  })
+  await signIn(page, ingrid)
+  await page.getByRole('list', { name: 'Samtaler' }).waitFor()
+  await call(jonas, ingrid)
+  await pickUp(page)
+  const room = await meetingWindow(page)
+  await seesPictures(room, 1)
+  await press(room, 'Del skjerm')
+  const picker = await meetingWindow(page, '/screen-picker/')
+  await call(jonas, ingrid)
+  await Promise.all([picker.waitForEvent('close'), pickUp(page)])
+
+  await seesPictures(room, 1)
+  await press(room, 'Demp')
+  await press(room, 'Slå på')
+  const complaint = room.getByText('Mikrofonen kunne ikke startes.')
+  await room.getByRole('button', { name: 'Demp' }).waitFor()
+  expect(await complaint.isVisible()).toBe(false)
+  await room.evaluate(() => (window as unknown as { unplug: () => void }).unplug())
+  await complaint.waitFor()
+})
+
 test('somebody books a meeting room for a group, which finds the way there in the conversation', async ({ openApp }) => {
   const { page } = await openApp()
   await signIn(page, people()[0]!)

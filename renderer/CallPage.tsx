@@ -14,6 +14,7 @@ const desktop = window.zelto
 const host: Host = {
   openLink: async url => void window.open(url, '_blank', 'noopener,noreferrer'),
   copyText: text => navigator.clipboard.writeText(text),
+  dismissScreenPicker: () => void desktop?.dismissScreenPicker(),
 }
 
 /** Shows the meeting that the desktop process hands over, and the next one after it. */

@@ -135,6 +135,7 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
       holdPage: () => holdPage(bridge, 'entry'),
       saveImage: (url, name) => bridge.saveAs(url, name),
       copyImage: url => bridge.copyImage(url),
+      dismissScreenPicker: () => void bridge.dismissScreenPicker(),
       appearance: choice => bridge.appearance(choice),
       shellSettings: changes => bridge.shellSettings(changes),
       buildInfo: () => bridge.build(),

@@ -75,11 +75,13 @@ const REDRAWS = [
 setLogLevel('error')
 
 /** The place where people see and hear each other. `token` is the seat in it, and `name` whose it is. */
-export function createMediaRoom({ url, token, name, media }: {
+export function createMediaRoom({ url, token, name, media, dismissScreenPicker }: {
   url: string
   token: string
   name: string
   media: JoinMedia
+  /** Where that can be done, a screen that would be shared with nobody needn't be chosen. */
+  dismissScreenPicker?: () => void
 }): MediaRoom {
   const { video = true, audio = true, videoDeviceId, audioDeviceId } = media
   const room = new Room({
@@ -104,6 +106,8 @@ export function createMediaRoom({ url, token, name, media }: {
     if (isOver()) tracks.forEach(track => track.stop())
     return tracks
   }
+  /** Presses on the way to a shared screen: the person may still be choosing one. */
+  let sharing = 0
   /** What the person wants before the room can do it. */
   const wanted: { audio: boolean | null; video: boolean | null } = { audio, video }
   const readState = (): MediaRoomState => ({
@@ -185,6 +189,11 @@ export function createMediaRoom({ url, token, name, media }: {
         if (speaker) events.onTranscription(segments, { identity: speaker.identity, name: nameOf(speaker) })
       })
       room.on(RoomEvent.ParticipantDisconnected, ({ identity }) => events.onLeft(identity))
+      room.on(RoomEvent.TrackMuted, ({ source, track }, { isLocal }) => {
+        // The library mutes one that was unplugged and has no other in its place. Whoever mutes one doesn't end it.
+        const isGone = isLocal && source === Track.Source.Microphone && track?.mediaStreamTrack.readyState === 'ended'
+        if (isGone) events.onMediaError('microphone')
+      })
       room.on(RoomEvent.Disconnected, reason => {
         // While it connects, `connect` itself tells of the failure.
         if (phase !== 'connected') return
@@ -194,6 +203,7 @@ export function createMediaRoom({ url, token, name, media }: {
       void connect(events)
       return () => {
         phase = 'over'
+        if (sharing > 0) dismissScreenPicker?.()
         room.removeAllListeners()
         void room.disconnect()
       }
@@ -201,7 +211,12 @@ export function createMediaRoom({ url, token, name, media }: {
     setMicrophone: on => turn('audio', on, () => room.localParticipant.setMicrophoneEnabled(on)),
     setCamera: on => turn('video', on, () => room.localParticipant.setCameraEnabled(on)),
     async setScreenShare(on) {
-      await room.localParticipant.setScreenShareEnabled(on, { audio: true })
+      sharing += 1
+      try {
+        await room.localParticipant.setScreenShareEnabled(on, { audio: true })
+      } finally {
+        sharing -= 1
+      }
     },
     async send(bytes, topic, to) {
       // Without a connection the library loses what it takes, or remembers the failure and never sends anything again.

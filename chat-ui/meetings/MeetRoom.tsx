@@ -21,11 +21,13 @@ export type MeetRoomProps = { meeting: ActiveMeeting; onLeave: () => void }
 /** Goes into the media room of a meeting and shows it. Each meeting has a screen of its own: give it the token as key. */
 export function MeetRoom({ meeting, onLeave }: MeetRoomProps) {
   const { account, calls, meetings } = useMeetingStores()
+  const { dismissScreenPicker } = useHost()
   const me = useStore(account, state => state.me)
   const [notice, showNotice] = useNotice()
   const [room] = useState(() => {
     const { join, ...media } = meeting
-    return createMediaRoom({ url: join.livekit_url, token: join.token, name: displayNameFromEmail(me), media })
+    const name = displayNameFromEmail(me)
+    return createMediaRoom({ url: join.livekit_url, token: join.token, name, media, dismissScreenPicker })
   })
   const exit = useRef<'none' | 'ending' | 'gone' | 'left'>('none')
 

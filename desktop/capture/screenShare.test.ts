@@ -11,7 +11,14 @@ function install(os: NodeJS.Platform = 'linux') {
   const fake = createFakePlatform({ os })
   const owner = new fake.platform.Window({})
   fake.windows.length = 0
-  installScreenShare({ platform: fake.platform, preload: '/preload.cjs', parent: () => owner, log: () => '' })
+  let dismiss: () => unknown = () => {}
+  installScreenShare({
+    platform: fake.platform,
+    preload: '/preload.cjs',
+    parent: () => owner,
+    handle: (_channel, handler) => void (dismiss = handler),
+    log: () => '',
+  })
   const { capture } = fake.platform.session.defaultSession as FakeSession
   const request = {
     frame: { parent: null },
@@ -24,7 +31,7 @@ function install(os: NodeJS.Platform = 'linux') {
     new Promise<CaptureStreams | null>(answer => capture!({ ...request, ...changes }, answer))
   /** Once the picker for a request is open. */
   const opened = (count = 1) => vi.waitFor(() => expect(fake.windows).toHaveLength(count))
-  return { ...fake, owner, share, opened }
+  return { ...fake, owner, share, opened, dismiss }
 }
 
 test('the person chooses what a page gets, one page at a time', async () => {
@@ -46,9 +53,19 @@ test('the person chooses what a page gets, one page at a time', async () => {
   expect(await share()).toBeNull()
 })
 
+test('no question comes when its meeting ends while the sources are being listed', async () => {
+  const { dismiss, share, windows } = install()
+  const answer = share()
+  dismiss()
+  expect(await answer).toBeNull()
+  await new Promise(done => setTimeout(done, 20))
+  expect(windows).toHaveLength(0)
+})
+
 test.each([
   ['the window is closed', (fake: ReturnType<typeof install>) => fake.windows[0]!.close()],
   ['the window that asked is closed', (fake: ReturnType<typeof install>) => fake.owner.close()],
+  ['its meeting is over', (fake: ReturnType<typeof install>) => fake.dismiss()],
   ['the person cancels', (fake: ReturnType<typeof install>) => fake.ask('zelto:screen-picker:cancel')],
   ['the source is gone', (fake: ReturnType<typeof install>) => fake.ask('zelto:screen-picker:pick', 'window:9:0')],
 ])('nothing is shared when %s, and the next request opens a picker again', async (_when, end) => {

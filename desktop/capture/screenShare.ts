@@ -10,6 +10,7 @@ import { messageOf } from '../errors.ts'
 import type { PickerSource } from '../picker/records.ts'
 import type { BridgeEvent, CaptureSource, CaptureStreams, Platform, PlatformImage, PlatformWindow } from '../platform.ts'
 import { assetPath } from '../policy.ts'
+import type { Handle } from '../window/pageBridge.ts'
 import { SCREEN_SETTINGS_URL } from './screenshots.ts'
 
 export const PICKER_PATH = '/screen-picker/'
@@ -32,9 +33,10 @@ export function installScreenShare(options: {
   preload: string
   /** The window that the picker belongs to. */
   parent: () => PlatformWindow | null
+  handle: Handle
   log: Log
 }): void {
-  const { platform, preload, parent, log } = options
+  const { platform, preload, parent, handle, log } = options
   let open: Open | null = null
 
   platform.session.defaultSession.setDisplayMediaRequestHandler((request, callback) => {
@@ -69,6 +71,7 @@ export function installScreenShare(options: {
       log('error', `screen share: could not list sources: ${messageOf(error)}`)
       if (platform.os === 'darwin') void tellRefused()
     }
+    if (open !== request) return
     if (request.sources.length === 0) return request.answer(null)
     const owner = parent()
     const window = openPicker(owner)
@@ -139,6 +142,10 @@ export function installScreenShare(options: {
     requestOf(event)?.answer(null)
     return true
   })
+  handle('zelto:screenShare:dismiss', () => {
+    open?.answer(null)
+    return true
+  }, true)
 }
 
 /** Whether a page of this origin may ask; engines differ in whether the origin ends with a slash. */
