@@ -118,20 +118,24 @@ test('a few letters in an empty field delete nothing that another device holds',
   expect([field(restarted, ref), await phone.reads()]).toEqual(['', PAGE])
 })
 
-test.each(['row', 'message'])('what is sent elsewhere leaves the field when the %s comes first', async first => {
+test.each(['row', 'message', 'opening'])('what is sent elsewhere leaves the field when the %s comes first', async first => {
   const { cache, pc, phone, ref } = await setUp()
   const { openConversation, refreshConversations, saveDraft } = pc.getState()
+  if (first === 'opening') {
+    await phone.write('Jeg kommer')
+    await phone.send('Jeg kommer klokken ti')
+  }
   await openConversation(ref)
   await eventually(() => expect(pc.getState().connected).toBe(true))
-  saveDraft(ref, 'Jeg kommer')
-  await eventually(async () => expect(await phone.reads()).toBe('Jeg kommer'))
+  if (first !== 'opening') saveDraft(ref, 'Jeg kommer')
+  await eventually(async () => expect([field(pc, ref), await phone.reads()]).toEqual(['Jeg kommer', 'Jeg kommer']))
   await pause()
-  if (first === 'row') {
+  if (first !== 'message') {
     await phone.write('')
     await refreshConversations()
     expect(field(pc, ref)).toBe('Jeg kommer')
   }
-  await phone.send('Jeg kommer klokken ti')
+  if (first !== 'opening') await phone.send('Jeg kommer klokken ti')
   await eventually(() => expect([field(pc, ref), listed(pc, ref)]).toEqual(['', undefined]))
   await eventually(async () => expect(await phone.reads()).toBe(''))
   await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))

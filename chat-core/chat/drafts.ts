@@ -61,10 +61,13 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
   const writtenIn = (ref: ConversationRef, row: Conversation | undefined) =>
     unsaved.has(ref) || get().activeId === ref || !row ? textOf(ref) : (row.draft?.text ?? '')
 
-  function note(ref: ConversationRef, text: string, { isOurs = false, newest = newestSeq(get(), ref) } = {}): void {
+  function note(ref: ConversationRef, text: string, { isOurs = false, newest = 0 } = {}): void {
+    known.set(ref, { texts: [text], isOurs: isOurs && text !== '', seq: seqNow(ref, newest) })
+  }
+  /** The newest message of a conversation, or nothing while an own one is on its way there. */
+  function seqNow(ref: ConversationRef, newest: number): number | undefined {
     const sending = [...get().pending.filter(entry => !entry.failed), ...captions.onTheirWay()]
-    const isSending = sending.some(entry => entry.conversationId === ref)
-    known.set(ref, { texts: [text], isOurs: isOurs && text !== '', seq: isSending ? undefined : newest })
+    return sending.some(entry => entry.conversationId === ref) ? undefined : Math.max(newest, newestSeq(get(), ref))
   }
   function show(ref: ConversationRef, stored: string): void {
     const before = known.get(ref)
@@ -176,8 +179,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       heardAt.set(ref, clock.now())
     }
     if (verdict === 'save') {
-      const newest = Math.max(newestSeq(get(), ref), answer.conversation.last_message_seq ?? 0)
-      note(ref, text, { isOurs: true, newest })
+      note(ref, text, { isOurs: true, newest: answer.conversation.last_message_seq ?? 0 })
       if (textOf(ref).trim() !== text) return true
       // Two devices may have saved in the same moment. So it stays here, too, until it has been read there.
       if (text) saveLater(ref)
@@ -191,19 +193,26 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
   }
 
   /** What the person has sent from another device stands in the conversation, and no longer in the field. */
-  async function takeOutSent({ conversation_id: ref, last_message_by: by, last_message_seq: newest }: Conversation) {
+  async function takeOutSent(row: Conversation): Promise<void> {
+    const { conversation_id: ref, last_message_by: by, last_message_seq: newest } = row
     const text = textOf(ref).trim()
     const draft = known.get(ref)
-    if (!text || draft?.seq === undefined || !draft.texts.includes(text) || !newest || newest <= draft.seq) return
+    if (!text || !newest || !draft?.texts.includes(text)) return
+    // Who opens a conversation just then sees a draft for a moment that has already been sent.
+    const wasShown = !draft.isOurs && !serverText(row.draft)
+    const since = wasShown ? 0 : draft.seq
+    if (since === undefined) return void known.set(ref, { ...draft, seq: seqNow(ref, newest) })
+    if (newest <= since) return
     const { client, me } = get()
     const isCurrent = sameAccount(get)
-    const isByOther = newest === draft.seq + 1 && by && by !== me
+    const isByOther = newest === since + 1 && by && by !== me
     // Whoever gets no answer asks again after the next row.
-    const page = isByOther ? { messages: [] } : await listMessages(client, ref, { afterSeq: draft.seq }).catch(() => null)
+    const page = isByOther ? { messages: [] } : await listMessages(client, ref).catch(() => null)
     if (!page?.messages || !isCurrent() || known.get(ref) !== draft || textOf(ref).trim() !== text) return
-    const isSent = page.messages.some(message => message.sender_email === me && asText(message.body).startsWith(text))
+    const isSent = page.messages.some(message =>
+      message.message_seq > since && message.sender_email === me && asText(message.body).startsWith(text))
     if (isSent) actions.saveDraft(ref, '')
-    else known.set(ref, { ...draft, seq: page.messages.at(-1)?.message_seq ?? newest })
+    else known.set(ref, { ...draft, isOurs: draft.isOurs || wasShown, seq: page.messages.at(-1)?.message_seq ?? newest })
   }
 
   /** The conversation has a new ref. The field may still show the old one. */

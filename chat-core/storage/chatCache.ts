@@ -24,7 +24,7 @@ export type KnownDraft = {
   texts: string[]
   /** The newest message by then. Missing when an own one was on its way. */
   seq?: number
-  /** It was written on this device. */
+  /** It was written on this device, or is left on it alone. */
   isOurs: boolean
 }
 
