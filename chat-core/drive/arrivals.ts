@@ -1,8 +1,9 @@
 /** Uploads that got no answer, or that nobody wants any more once the server has them. */
-import { getDriveFile, listSpaceFiles, listVersions, trashFile } from '../api/drive.ts'
+import { getDriveFile, listAllSpaces, listSpaceFiles, listVersions, trashFile } from '../api/drive.ts'
 import { isUnanswered, type ApiClient } from '../api/client.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
 import { sleep, type Clock } from '../clock.ts'
+import { isOwnPersonalSpace } from './spaces.ts'
 
 export type SentFile = {
   spaceId: string
@@ -33,7 +34,22 @@ export async function findUploaded(
     return versions.some(isIt) ? getDriveFile(client, fileId) : undefined
   }
   const { files } = await listSpaceFiles(client, spaceId, { folderId, q: name, sort: 'updated_at', dir: 'desc' })
-  return files.find(file => (file.folder_id ?? null) === folderId && isIt(file) && !isOther(file))
+  const found = files.filter(file => (file.folder_id ?? null) === folderId && isIt(file) && !isOther(file))
+  if (found.length === 0) return undefined
+  // A colleague may have put the same file there in the same moment.
+  const me = await findOwnUserId(client)
+  return found.find(({ created_by: author }) => !me || !author || author === me)
+}
+
+/** In doubt it isn't. */
+export const isOwnFile = async (client: ApiClient, { created_by: author }: DriveFile): Promise<boolean> =>
+  Boolean(author) && author === (await findOwnUserId(client).catch(() => undefined))
+
+/** Only the person's own documents tell it. Undefined when there are none in their own room. */
+async function findOwnUserId(client: ApiClient): Promise<string | undefined> {
+  const room = (await listAllSpaces(client)).find(isOwnPersonalSpace)
+  const { files } = room ? await listSpaceFiles(client, room.space_id, { limit: 1 }) : { files: [] }
+  return files[0]?.created_by || undefined
 }
 
 /** Answers whether the document lies in the bin. */

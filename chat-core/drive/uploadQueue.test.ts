@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
+import { listSpaceFiles, uploadDriveFile } from '../api/drive.ts'
 import type { Transport } from '../api/transport.ts'
 import type { PickedFile } from '../api/types.ts'
 import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
@@ -189,6 +190,31 @@ test.each([
   expect(item?.status).toBe(status)
   await eventually(() => expect(calls.at(-1)!.name).toMatch(/trash$/))
   await eventually(async () => expect((await storedFiles()).map(({ title }) => title)).toEqual(stored))
+})
+
+test.each([
+  ['cancelled', true],
+  ['done', false],
+])('a file that never arrived takes no other one of its name to the bin, and ends as %s', async (status, hasOwn) => {
+  const { chat, drive, fetch, settled, target: own, uploads } = await openQueue()
+  // Its author is the person.
+  if (hasOwn) await uploadDriveFile(chat.getState().client, own.spaceId, picked('eget.pdf', 'eget'))
+  const space = drive.getState().spaces.find(({ name }) => name === 'Felles')!
+  const target = { spaceId: space.space_id, folderId: null }
+  const plan = picked('plan.pdf', 'plan')
+  uploads.getState().add([plan], target)
+  await settled()
+  uploads.getState().clearFinished()
+  const letGo = stubUploads(fetch)()
+  office.workspace.faults.add({ path: '/files', method: 'POST', status: 500, times: 1 })
+  const [id] = uploads.getState().add([plan], target)
+  uploads.getState().cancel(id!)
+  const jonas = await office.signIn(JONAS)
+  await uploadDriveFile(jonas.getState().client, target.spaceId, plan)
+  letGo()
+  expect(await settled()).toMatchObject([{ status }])
+  const { files } = await listSpaceFiles(chat.getState().client, target.spaceId, { q: 'plan.pdf' })
+  expect(files).toHaveLength(2)
 })
 
 test('a version whose cancelling comes too late is there, and so is a file of which only the answers got lost', async () => {

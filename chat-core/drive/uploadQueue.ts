@@ -11,7 +11,7 @@ import { lookForLost, watchLine } from '../lostAnswers.ts'
 import { tellUnsent, withdrawUnsent, type FailurePlace } from '../notices/failures.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { newUuid } from '../uuid.ts'
-import { binUploaded, findUploaded } from './arrivals.ts'
+import { binUploaded, findUploaded, isOwnFile } from './arrivals.ts'
 import { listUploaded, patchDriveFile, unlistDriveFiles, type DriveLists } from './records.ts'
 import { uploadResumable, type KeptUpload, type LendFile } from './resumableUpload.ts'
 
@@ -94,6 +94,8 @@ export function createUploadQueue(
 ): UploadQueue {
   const lists = { drive, driveViews }
   const jobs = new Map<string, Job>()
+  /** The documents that uploads have become. */
+  const results = new Set<string>()
   /** Unknown until the first large file has been tried. */
   let canResume: boolean | null = null
   let timer: unknown
@@ -173,6 +175,7 @@ export function createUploadQueue(
 
     function finish(item: UploadItem, file: DriveFile): void {
       const { id } = item
+      results.add(file.file_id)
       jobs.delete(id)
       change(id, { status: 'done', isCancelling: false, sent: find(id)!.total, result: file })
       drive.setState(clearSessionExpiredErrors(drive.getState()))
@@ -188,7 +191,8 @@ export function createUploadQueue(
         if (isWanted()) change(id, { status: 'running', isCancelling: true, error: null })
         file = await lookForLost(() => findArrived(client, item, job), { clock })
       }
-      const isGone = !file || (!fileId && await binUploaded(client, file, clock))
+      const mayBin = file && !fileId && (made !== undefined || (await isOwnFile(client, file)))
+      const isGone = !file || (mayBin && (await binUploaded(client, file, clock)))
       if (!isWanted()) return
       if (file && !isGone) return finish(item, file)
       if (file) unlistDriveFiles(lists, [file.file_id])
@@ -197,7 +201,7 @@ export function createUploadQueue(
     }
 
     const findArrived = (client: ApiClient, item: UploadItem, { since }: Job) =>
-      findUploaded(client, { ...item, since }, file => get().items.some(({ result }) => result?.file_id === file.file_id))
+      findUploaded(client, { ...item, since }, file => results.has(file.file_id))
 
     async function send(client: ApiClient, item: UploadItem, job: Job): Promise<DriveFile> {
       const { id, spaceId, folderId, fileId, revision } = item
