@@ -1,7 +1,7 @@
 /** Work that the server carries out in the background. It is handed over once, and then read until it has ended. */
 import { systemClock, type Clock } from '../clock.ts'
 import { isRecord, recordOf } from '../values.ts'
-import { ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
+import { isUnanswered, ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
 
 export type CommandRequest = {
   /** The company that it is about. */
@@ -35,6 +35,14 @@ export async function submitCommand(
 ): Promise<CommandAnswer> {
   const answer = await client.forCompany(request.company).post('/api/commands', request, options)
   return recordOf(answer)
+}
+
+/** Without an answer nobody knows whether a command arrived. Sent again under its key, it is the same one. */
+export function submitSurely(...command: Parameters<typeof submitCommand>): Promise<CommandAnswer> {
+  return submitCommand(...command).catch(error => {
+    if (isUnanswered(error)) return submitCommand(...command)
+    throw error
+  })
 }
 
 /** The command that a refusal speaks of, such as the one that somebody else started before. */

@@ -2,8 +2,8 @@
 import { newUuid } from '../uuid.ts'
 import { isRecord, recordOf } from '../values.ts'
 import { listIn } from './answers.ts'
-import { inCompany, isUnanswered, ZeltoHttpError, type ApiClient } from './client.ts'
-import { followCommand, submitCommand } from './commands.ts'
+import { inCompany, ZeltoHttpError, type ApiClient } from './client.ts'
+import { followCommand, submitSurely } from './commands.ts'
 import type { PickedFile } from './types.ts'
 
 export const inboxTabs = [
@@ -197,12 +197,7 @@ export async function runDocumentCommand(
   }
   if (!company) throw new Error(noInboxCompanyText)
   const request = { company, type, payload, idempotency_key: `${type}:${newUuid()}`, run: true } as const
-  const submit = () => submitCommand(client, request, { signal })
-  const { command } = await submit().catch(error => {
-    // Without an answer nobody knows whether it arrived. Sent again under its key, it is the same command.
-    if (isUnanswered(error)) return submit()
-    throw error
-  })
+  const { command } = await submitSurely(client, request, { signal })
   const last = await followCommand(client, company, command, { reads: 10, everyMs: 1200, signal })
   return last?.status ?? 'pending'
 }

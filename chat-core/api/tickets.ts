@@ -2,7 +2,7 @@
 import { readableText } from '../text/htmlText.ts'
 import { asText, isRecord, recordOf } from '../values.ts'
 import type { ApiClient } from './client.ts'
-import { readCommand, submitCommand } from './commands.ts'
+import { readCommand, submitSurely } from './commands.ts'
 
 export type HubSpotTimelineEntry = {
   id: string
@@ -70,7 +70,7 @@ export async function replyToHubSpotTicket(
   const body = reply.trim()
   if (!company || !ticketId || !body || !key) throw new Error('Kontroller svar og selskap.')
   if (body.length > maxReplyLength) throw new Error('Svaret er for langt (maks 20 000 tegn).')
-  const { command, error, ok } = await submitCommand(client, {
+  const { command, error, ok } = await submitSurely(client, {
     company,
     type: 'cs.reply_hubspot',
     payload: { ticket_id: ticketId, body },

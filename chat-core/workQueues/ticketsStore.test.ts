@@ -81,7 +81,7 @@ test('whatever happens on the way, the customer gets an answer once', async () =
   await open()
   // The ticket keeps its company, whichever is chosen in the chats.
   await chat.getState().selectCompany('fjordfrakt')
-  office.workspace.faults.add({ path: '/api/commands', cut: true, times: 1 })
+  office.workspace.faults.add({ path: '/api/commands', cut: true, times: 2 })
   await state().send('Hei, Torunn')
   expect(state().reply).toMatchObject({ text: 'Hei, Torunn', status: expect.stringContaining('ikke bekreftet') })
   await state().send('Hei, Torunn')
@@ -223,6 +223,16 @@ test('a customer gets no other answer while nobody has seen that the first one a
   expect(state().reply).toMatchObject({ text: 'Vi leverer kl. 14', status: expect.stringContaining('noe nytt i saken') })
   expect(state().history!.events.at(-1)!.body).toBe('Vi leverer kl. 10 #usikkert')
   expect(sent('kl. 14')).toBe(0)
+})
+
+test('an answer whose way to the queue got lost is asked after, not written anew while it is under way', async () => {
+  const { arrive, open, sent, state } = await openTickets()
+  await open()
+  office.workspace.faults.add({ path: '/api/commands', cut: true, times: 1 })
+  await state().send('Vi leverer kl. 10')
+  await state().send('Vi leverer kl. 14')
+  await arrive('er sendt')
+  expect([sent('kl. 10'), sent('kl. 14')]).toEqual([1, 0])
 })
 
 test('whoever signs out while the case is read again sends nothing', async () => {
