@@ -4,9 +4,9 @@
  */
 import { statSync, watch, type BigIntStats, type FSWatcher } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { messageOf } from '../errors.ts'
-import { lookAtAll, type LocalFile } from './localFiles.ts'
+import { isCandidate, lookAtAll, type LocalFile } from './localFiles.ts'
 
 /** A look at all that lies in the folder, and until when it lasts. */
 type Look = { folder: string; done: Promise<void> }
@@ -22,7 +22,9 @@ export function createFolderWatch({ hear, log, everyMs }: {
   let watcher: FSWatcher | null = null
   /** Which folder the watcher stands in, since another one may have its path by now. Null in doubt. */
   let place: string | null = null
-  /** When it was last there. */
+  /** The same without its disk, which may get another number when it comes back. Null where nobody can tell. */
+  let identity: string | null = null
+  /** When it was last there. After its disk has gone, nothing that comes was made in its place. */
   let seenAt = 0
   /** Counts the starts and stops, since only the last one holds. */
   let turn = 0
@@ -50,7 +52,7 @@ export function createFolderWatch({ hear, log, everyMs }: {
 
   function begin(): void {
     const watched = folder
-    let isOurs = watcher !== null
+    let isOurs = false
     try {
       const found = statSync(watched, { bigint: true })
       const next = watch(watched, { persistent: false }, (_event, name) => {
@@ -62,10 +64,11 @@ export function createFolderWatch({ hear, log, everyMs }: {
         log(`watch failed: ${error.message}`)
         if (watcher === next) replace(null)
       })
-      const isSame = isOurs && place === placeOf(found) && looked?.folder === watched
-      isOurs ||= Number(found.birthtimeMs) >= seenAt
+      const isSame = watcher !== null && place === placeOf(found) && looked?.folder === watched
+      isOurs = (identity !== null && identity === identityOf(found)) || Number(found.birthtimeMs) >= seenAt
       replace(next)
       place = placeOf(found)
+      identity = identityOf(found)
       seenAt = Date.now()
       complaint = ''
       if (isSame) return
@@ -97,15 +100,16 @@ export function createFolderWatch({ hear, log, everyMs }: {
   }
 
   /**
-   * What has come while nobody could watch. `isOurs`: the folder stayed, or was made since. Otherwise another disk may have
-   * its path now, on which nothing of what we know lies, and nothing is new.
+   * What has come while nobody could watch. `isOurs`: it is the same folder, or one that was made in its place since.
+   * Otherwise another one may have its path now, on another disk, in which nothing of what we know lies, and nothing is new.
    */
   async function findNew(look: Look, isOurs: boolean): Promise<void> {
     const others: LocalFile[] = []
     await lookAtAll(look.folder, file => {
       if (!names.has(nameOf(file))) return void others.push(file)
       know(file)
-      isOurs = true
+      // What the system puts into every folder is no sign.
+      if (isCandidate(file.path)) isOurs = true
     })
     if (looked !== look) return
     for (const file of others) {
@@ -121,11 +125,14 @@ export function createFolderWatch({ hear, log, everyMs }: {
 
   async function lookAgain(): Promise<void> {
     const mine = turn
+    const askedAt = Date.now()
     const now = await stat(folder, { bigint: true }).then(placeOf, () => null)
+    const hasDisk = now !== null || (await stat(dirname(folder)).then(() => true, () => false))
     if (mine !== turn) return
+    if (!hasDisk) seenAt = Infinity
     if (now === null) replace(null)
     else if (!watcher || now !== place) begin()
-    else seenAt = Date.now()
+    else seenAt = askedAt
     plan()
   }
 
@@ -159,5 +166,9 @@ export function createFolderWatch({ hear, log, everyMs }: {
 
 /** Numbers of deleted folders are given out again, so their time belongs to it. */
 const placeOf = ({ dev, ino, birthtimeNs }: BigIntStats) => `${dev} ${ino} ${birthtimeNs}`
+
+/** A disk that doesn't know when a folder was made says a round time, and may give all first folders the same number. */
+const identityOf = ({ ino, birthtimeNs }: BigIntStats) =>
+  birthtimeNs % 1_000_000_000n === 0n ? null : `${ino} ${birthtimeNs}`
 
 const nameOf = ({ path, size }: LocalFile) => `${size} ${basename(path)}`

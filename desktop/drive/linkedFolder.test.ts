@@ -210,6 +210,49 @@ test('a folder that is made anew, or comes after the start, is watched as soon a
   expect((await second.status()).watching).toBe(false)
 })
 
+test('what lies in another folder under the same path never arrived, also where that is newer', async () => {
+  const before = await filesOf('Ingrid')
+  const disk = join(profile, 'disk')
+  folder = join(disk, 'Bilder')
+  mkdirSync(folder, { recursive: true })
+  const lieIn = (path: string, name: string) => {
+    mkdirSync(path, { recursive: true })
+    writeFileSync(join(path, name), 'en annens')
+    // The system puts the same into every folder.
+    writeFileSync(join(path, '.DS_Store'), 'plassering')
+  }
+  const archive = join(profile, 'Arkiv')
+  lieIn(archive, 'arkiv.txt')
+  const linked = start()
+  await linked.link()
+  await quiet()
+  renameSync(folder, join(profile, 'Bilder i fjor'))
+  renameSync(archive, folder)
+  await quiet()
+  expect((await linked.status()).watching).toBe(true)
+
+  renameSync(disk, join(profile, 'tatt ut'))
+  await eventually(async () => expect((await linked.status()).watching).toBe(false))
+  const another = join(profile, 'en annens disk')
+  lieIn(join(another, 'Bilder'), 'privat.txt')
+  renameSync(another, disk)
+  await eventually(async () => expect((await linked.status()).watching).toBe(true))
+  await quiet()
+  expect(await filesOf('Ingrid')).toEqual(before)
+})
+
+test('what comes into an empty folder while its disk is away for a moment arrives', async () => {
+  const before = await filesOf('Ingrid')
+  const linked = start()
+  await linked.link()
+  const away = join(profile, 'borte')
+  renameSync(folder, away)
+  await eventually(async () => expect((await linked.status()).watching).toBe(false))
+  writeFileSync(join(away, 'skann.txt'), 'skannet')
+  renameSync(away, folder)
+  await arrives('Ingrid', [...before, 'skann.txt 7'].toSorted())
+})
+
 test('without a network a file waits, and a lost answer makes no second one', async () => {
   const before = await filesOf('Ingrid')
   const linked = start()
