@@ -64,6 +64,39 @@ test('words that somebody else has changed too are refused, what was typed stays
   expect(writing.getState()).toMatchObject({ document: null, error: null })
 })
 
+test('two people write in chapters of their own, and where they meet the chapter is named', async () => {
+  const { artifacts, chat, edit, writing } = await openLibrary()
+  const library = libraryForActiveAccount(chat)
+  const text = (first: string, second: string) => `# Lokale\n\n${first}\n\n# Folk\n\n${second}`
+  const save = async (content: string, fileId?: string) => {
+    const page = fileId ? await library.read(fileId) : null
+    const { file } = await library.save({
+      document: { title: 'Ny butikk', format: 'markdown', content },
+      ...(page ? { file_id: page.file.file_id, revision: page.file.revision } : { idempotency_key: 'ny-butikk' }),
+    })
+    return file!.file_id
+  }
+  const id = await save(text('Leid', 'Fire'))
+  await artifacts.getState().refresh()
+  await edit(id)
+  await save(text('Leid', 'Fem'), id)
+  writing.getState().write({ content: text('Kjøpt', 'Fire') })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  expect((await library.read(id)).document!.content).toBe(text('Kjøpt', 'Fem'))
+
+  await edit(id)
+  await save(text('Kjøpt', 'Seks'), id)
+  writing.getState().write({ content: text('Bygd', 'Sju') })
+  await writing.getState().save()
+  expect(writing.getState().error)
+    .toBe('Noen andre har endret «Folk» i mellomtiden. Kopier det du har skrevet, før du forkaster det.')
+  writing.getState().write({ content: text('Bygd', 'Fem') })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  expect((await library.read(id)).document!.content).toBe(text('Bygd', 'Seks'))
+})
+
 test('words that were refused are saved once the others have taken theirs back', async () => {
   const { chat, edit, writing } = await openLibrary()
   await edit('artifact-plan')

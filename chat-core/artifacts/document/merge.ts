@@ -1,17 +1,28 @@
 /** What a person writes in the editor, and what others save of the same page meanwhile. */
 import { changedFields, sameValue } from '../../values.ts'
+import { joinChapters, type Joined } from './chapters.ts'
 import type { ArtifactDocument, ArtifactTask } from './types.ts'
 
-/** The newest document with what somebody has changed since they began. Null: others have changed the same words. */
-export function mergeEdits(
-  begun: ArtifactDocument,
-  written: ArtifactDocument,
-  newest: ArtifactDocument,
-): ArtifactDocument | null {
-  const [before, now, theirs] = [begun, written, newest].map(document => ({ ...document, tasks: [] }))
+/** `clash` names the chapter that others have changed, too; '' when it is another field, or the whole text. */
+export type Merged = { document: ArtifactDocument } | { clash: string }
+
+/** The newest document with what somebody has changed since they began, unless others have changed the same words. */
+export function mergeEdits(begun: ArtifactDocument, written: ArtifactDocument, newest: ArtifactDocument): Merged {
+  const content = mergeContent(begun, written, newest)
+  if ('clash' in content) return content
+  const [before, now, theirs] = [begun, written, newest].map(document => ({ ...document, content: content.text, tasks: [] }))
   const words = mergeFields(before!, now!, theirs!)
   const tasks = mergeTasks(begun.tasks, written.tasks, newest.tasks)
-  return words && tasks && { ...words, tasks }
+  return words && tasks ? { document: { ...words, tasks } } : { clash: '' }
+}
+
+/** Markdown has chapters. Half a change of anything else may draw nothing at all. */
+function mergeContent(begun: ArtifactDocument, written: ArtifactDocument, newest: ArtifactDocument): Joined {
+  const [before, own, theirs] = [begun.content, written.content, newest.content]
+  if (own === before || own === theirs) return { text: theirs }
+  if (theirs === before) return { text: own }
+  const hasChapters = [begun, newest].every(({ format }) => format === 'markdown' || format === 'plan')
+  return hasChapters ? joinChapters(before, own, theirs) : { clash: '' }
 }
 
 function mergeTasks(

@@ -108,5 +108,42 @@ test.each<[what: string, mine: object, theirs: object, both: object | null]>([
   ['another step than the one that is gone', withTask(0, { title: 'Min' }), without(7), { tasks: withTask(0, { title: 'Min' }).tasks.slice(0, 7) }],
   ['new steps', withNew('min'), withNew('din'), { tasks: [...withNew('din').tasks, { id: 'min', title: 'min' }] }],
 ])('two people change %s', (_, mine, theirs, both) => {
-  expect(mergeEdits(document, changed(mine), changed(theirs))).toEqual(both && changed(both))
+  expect(mergeEdits(document, changed(mine), changed(theirs))).toEqual(both ? { document: changed(both) } : { clash: '' })
+})
+
+const begunText = 'Om planen\n\n# Lokale\n\nLeid\n\n## Ovner\n\nTo\n\n# Folk\n\nFire'
+/** Each pair is a change of the text that both began with. */
+const after = (...changes: [from: string, to: string][]) =>
+  changes.reduce((text, [from, to]) => text.replace(from, to), begunText)
+const newChapter = (name: string): [string, string] => ['Fire', `Fire\n\n# ${name}\n\nNytt`]
+
+test.each<[what: string, mine: string, theirs: string, both: string | { clash: string }]>([
+  ['different chapters', after(['Leid', 'Kjøpt']), after(['Fire', 'Fem']), after(['Leid', 'Kjøpt'], ['Fire', 'Fem'])],
+  ['a chapter and one below it', after(['Leid', 'Kjøpt']), after(['To', 'Tre']), after(['Leid', 'Kjøpt'], ['To', 'Tre'])],
+  ['the same chapter', after(['To', 'Tre']), after(['To', 'En']), { clash: 'Ovner' }],
+  ['the words before the first heading', after(['Om', 'Vår']), after(['planen', 'butikken']), { clash: '' }],
+  ['a chapter and the order', after(['Leid', 'Kjøpt']), '# Folk\n\nFire\n\n# Lokale\n\nLeid', '# Folk\n\nFire\n\n# Lokale\n\nKjøpt'],
+  ['the order, and add a chapter', 'Om planen\n\n# Folk\n\nFire\n\n# Lokale\n\nLeid\n\n## Ovner\n\nTo', after(newChapter('Kafé')), { clash: '' }],
+  ['the end, each with a new chapter', after(newChapter('Kafé')), after(newChapter('Lager')),
+    after(['Fire', 'Fire\n\n# Lager\n\nNytt\n\n# Kafé\n\nNytt'])],
+  ['the end, with the same new chapter', after(newChapter('Kafé')), after(newChapter('Kafé'), ['Nytt', 'Gammelt']), { clash: 'Kafé' }],
+  ['the last chapter, and add one after it', after(['Fire', 'Fem']), after(newChapter('Kafé')), after(newChapter('Kafé'), ['Fire', 'Fem'])],
+  ['a chapter that the other has removed', after(['To', 'Tre']), after(['## Ovner\n\nTo\n\n', '']), { clash: 'Ovner' }],
+  ['a chapter that the other has renamed', after(['To', 'Tre']), after(['## Ovner', '## Steinovner']), { clash: 'Ovner' }],
+  ['where a paragraph stands, each to another place', after(['Leid\n\n', ''], ['To', 'To\n\nLeid']), after(['Leid\n\n', ''], ['Fire', 'Fire\n\nLeid']),
+    { clash: 'Lokale' }],
+  ['a chapter, and begin code that swallows the next', after(['To', '```\nTo']), after(['Fire', 'Fem']), { clash: 'Folk' }],
+  ['a chapter, and begin code before a new one', after(['Fire', '```\nFire']), after(newChapter('Kafé')), { clash: '' }],
+  ['chapters of which two are called the same', after(['Leid', 'Kjøpt'], ['# Folk', '# Lokale']), after(['To', 'Tre']), { clash: '' }],
+  ['line ends of another system', after(['Leid', 'Kjøpt']), after(['Fire', 'Fem']).replaceAll('\n', '\r\n'), after(['Leid', 'Kjøpt'], ['Fire', 'Fem'])],
+])('two people change %s', (_, mine, theirs, both) => {
+  const written = (content: string) => normalizeArtifact({ title: 'Plan', format: 'markdown', content })
+  expect(mergeEdits(written(begunText), written(mine), written(theirs)))
+    .toEqual(typeof both === 'string' ? { document: written(both) } : both)
+})
+
+test('what isn\'t markdown is one whole: half a change of it may draw nothing', () => {
+  const written = (content: string) => normalizeArtifact({ title: 'Side', format: 'html', content })
+  const [begun, mine, theirs] = ['# A\na\n# B\nb', '# A\n1\n# B\nb', '# A\na\n# B\n2'].map(written)
+  expect(mergeEdits(begun!, mine!, theirs!)).toEqual({ clash: '' })
 })
