@@ -129,17 +129,17 @@ export function createArtifactGeneratorStore(
       },
 
       async save(folder) {
-        const { busy, rounds, saving } = get()
+        const { busy, rounds, saving: isSaving } = get()
         const round = rounds.at(-1)
         const { session } = chat.getState()
-        if (!round || busy || saving || !session) return
+        if (!round || busy || isSaving || !session) return
         const account = accountId(session)
-        const savePage = savings.get(account) ?? createPageSaving({ ...world, chat })
-        savings.set(account, savePage)
+        const saving = savings.get(account) ?? createPageSaving({ ...world, chat })
+        savings.set(account, saving)
         const isSameAccount = sameAccount(chat.getState)
         set({ saving: true, saveError: null })
         try {
-          const show = await savePage(round.document, { folder })
+          const show = await saving.save(round.document, { folder })
           if (!isSameAccount()) return
           reset()
           show()

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { getDriveFile, listVersions, updateDriveFile } from '../api/drive.ts'
-import { createWire, INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
+import type { ApiClient } from '../api/client.ts'
+import { getDriveFile, listVersions, trashFile, updateDriveFile } from '../api/drive.ts'
+import type { DriveFile } from '../api/driveRecords.ts'
+import { createWire, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { createShellStore } from '../shell/shell.ts'
 import { createChatCache } from '../storage/chatCache.ts'
@@ -17,10 +19,9 @@ import { createArtifactWritingStore } from './writingStore.ts'
 
 const office = withWorkspace()
 
-async function openLibrary(email = INGRID) {
+async function openLibrary(email = INGRID, cache = createChatCache(null)) {
   const wire = createWire(office.workspace, email)
   const chat = await office.signIn(email, { fetch: wire.fetch })
-  const cache = createChatCache(null)
   const artifacts = createArtifactsStore(chat, { cache })
   await artifacts.getState().refresh()
   const writing = createArtifactWritingStore(chat, { artifacts, cache })
@@ -230,6 +231,52 @@ test.each([
   const page = await libraryForActiveAccount(chat).read(items[0]!.file.file_id)
   expect(page.document?.tasks[0]).toMatchObject({ title: 'Så', status: 'doing' })
   expect((await getDriveFile(client, items[0]!.file.file_id)).version_no).toBe(2)
+})
+
+type Others = (client: ApiClient, page: DriveFile) => Promise<unknown>
+const renameIt: Others = (client, { file_id: id, revision }) => updateDriveFile(client, id, { revision, title: 'Deres' })
+const trashIt: Others = (client, { file_id: id, revision }) => trashFile(client, id, revision)
+
+test.each<[what: string, content: string, others: Others | null, saved: object]>([
+  ['as it was', 'Først', null, { title: 'Husregler', version_no: 1 }],
+  ['after more was written', 'Så', null, { title: 'Husregler', version_no: 2 }],
+  ['after a colleague has renamed it', 'Så', renameIt, { title: 'Deres', version_no: 2 }],
+  ['after somebody has deleted it', 'Først', trashIt, { title: 'Husregler', version_no: 1 }],
+])('a new page whose answer got lost by a restart is saved once, %s', async (_, content, others, saved) => {
+  const cache = createChatCache(memoryDatabase())
+  const before = await openLibrary(INGRID, cache)
+  const count = before.artifacts.getState().items.length
+  await before.artifacts.getState().ensureFolder()
+  const began = before.writing.getState()
+  began.begin(artifactTemplate('markdown', 'Husregler'), { folder: null })
+  began.write({ content: 'Først' })
+  // The app ends while the page is on its way.
+  await before.wire.hold('/files', began.save)
+
+  const { artifacts, chat, client, writing } = await openLibrary(INGRID, cache)
+  await expect.poll(() => writing.getState().document?.content).toBe('Først')
+  await others?.(client, artifacts.getState().items[0]!.file)
+  writing.getState().write({ content })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  await artifacts.getState().refresh()
+  const { items } = artifacts.getState()
+  expect(items).toHaveLength(count + 1)
+  expect(await libraryForActiveAccount(chat).read(items[0]!.file.file_id)).toMatchObject({ document: { content }, file: saved })
+})
+
+test('newer text follows a version whose answer got lost by a restart', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const before = await openLibrary(INGRID, cache)
+  await before.edit('artifact-plan')
+  before.writing.getState().write({ content: 'Først' })
+  await before.wire.hold('/versions', before.writing.getState().save)
+  const { chat, writing } = await openLibrary(INGRID, cache)
+  await expect.poll(() => writing.getState().document?.content).toBe('Først')
+  writing.getState().write({ content: 'Så' })
+  await writing.getState().save()
+  expect(writing.getState()).toMatchObject({ document: null, error: null })
+  expect((await libraryForActiveAccount(chat).read('artifact-plan')).document!.content).toBe('Så')
 })
 
 test.each([

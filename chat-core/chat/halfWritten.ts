@@ -27,21 +27,23 @@ type HalfWritten<Text> = {
 /**
  * Keeps what somebody has half-written in a feature beside the drafts of the chat, so that it is there again after a
  * restart. It goes with the account, and as soon as the feature doesn't have it any more.
+ *
+ * Answers how to keep it at once: for what must be known after a restart before it may leave this machine.
  */
 export function keepHalfWritten<Text>(
   chat: ChatStore,
   { cache, clock = systemClock }: { cache: Pick<ChatCache, 'chatCacheFor'>; clock?: Clock },
   { name, store, read, restore }: HalfWritten<Text>,
-): void {
+): () => Promise<void> {
   const key = halfWrittenKey(name)
   /** What the database has, by account. One that isn't here hasn't been asked for yet. */
   const kept = new Map<string, Text | null>()
   let isWaiting = false
   let pause = KEEP_PAUSE_MS
 
-  function keep(): void {
-    isWaiting = false
+  async function keep(): Promise<void> {
     const began = performance.now()
+    const writes: (Promise<void> | undefined)[] = []
     // What was sent from an account may arrive while another one is open.
     for (const session of chat.getState().accounts) {
       const account = accountId(session)
@@ -50,14 +52,18 @@ export function keepHalfWritten<Text>(
       if (sameValue(kept.get(account), text)) continue
       kept.set(account, text)
       const database = cache.chatCacheFor(session)
-      void (text === null ? database?.remove(key) : database?.set(key, text))
+      writes.push(text === null ? database?.remove(key) : database?.set(key, text))
     }
     pause = Math.min(LONGEST_PAUSE_MS, Math.max(KEEP_PAUSE_MS, (performance.now() - began) / LARGEST_SHARE))
+    await Promise.all(writes)
   }
   function keepSoon(): void {
     if (isWaiting) return
     isWaiting = true
-    clock.setTimeout(keep, pause)
+    clock.setTimeout(() => {
+      isWaiting = false
+      void keep()
+    }, pause)
   }
 
   async function load(): Promise<void> {
@@ -78,4 +84,5 @@ export function keepHalfWritten<Text>(
   store.subscribe(keepSoon)
   onAccountChange(chat, () => void load())
   void load()
+  return keep
 }
