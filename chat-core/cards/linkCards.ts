@@ -133,18 +133,18 @@ export function createLinkCards(
     }
 
     /**
-     * Without words of the person's own, a customer gets the draft that the server has by now. Answers why it may not go
-     * out, which is '' for what this person has decided elsewhere: it has to be the one that was read here.
+     * Without words of the person's own, a customer gets the draft that the server has by now. It has to be the one that
+     * was read here: else this answers why it may not go out, and what is there `now`.
      */
-    async function faultInDraft(client: ApiClient, company: string, id: string, read: CsApproval): Promise<string | null> {
+    async function faultInDraft(client: ApiClient, company: string, id: string, read: CsApproval): Promise<Ending | null> {
       const { account } = get()
       const outcome: Outcome = await fetchCsApproval(client, company, id)
         .then(answer => ({ answer: answer?.approval_request }), (error: unknown) => ({ error }))
-      if (!('answer' in outcome) || !outcome.answer) return textFor(outcome, refusals, UNREAD_DRAFT)
-      const approval = outcome.answer as CsApproval
-      if (get().account === account) showApproval(cardKey(company, id), approval)
-      if (isDecided(approval)) return approval.decided_by === client.me ? '' : approvalErrorText('not_pending')
-      return isSameText(approvalContext(approval).draft, approvalContext(read).draft) ? null : CHANGED_DRAFT
+      if (!('answer' in outcome) || !outcome.answer) return { error: textFor(outcome, refusals, UNREAD_DRAFT) }
+      const now = outcome.answer as CsApproval
+      if (get().account === account) showApproval(cardKey(company, id), now)
+      if (isDecided(now)) return { error: approvalErrorText('not_pending'), now }
+      return isSameText(approvalContext(now).draft, approvalContext(read).draft) ? null : { error: CHANGED_DRAFT, now }
     }
 
     async function loadApproval(company: string, id: string): Promise<void> {
@@ -220,22 +220,32 @@ export function createLinkCards(
         /** Also for whoever has looked into another account and is back. */
         const changeCard = (fields: ApprovalCard) => isHere() && change('approvals', key, fields)
         const about = approvalTitle(card.approval)
+        const status = decision.kind === 'reject' ? 'rejected' : 'executed'
+        const sent = reply ? { metadata_json: { overrides: { reply_text: reply } } } : {}
+        const taken: CsApproval = { ...card.approval, ...sent, status, decided_by: me }
+
+        function end({ error, now }: Ending): void {
+          if (error !== null && !(now && isSameDecision(now, taken))) {
+            const text = now && isDecided(now) && now.decided_by === me ? DECIDED_ELSEWHERE : error
+            changeCard({ isSending: false, actionError: text })
+            tellFailure(about, text)
+            return
+          }
+          changeCard({ isSending: false, actionError: undefined })
+          // Its words stay until they have reached the customer.
+          if (now?.status === 'failed') tellFailure(about, approvalStatusText({ status: 'failed' }))
+          else changeReply(account, key, null)
+        }
+
         const fault = sendsDraft ? await faultInDraft(client, company, id, card.approval) : null
         // Whoever has signed out sends nothing more.
         if (!isSignedIn(chat, account)) return
-        if (fault !== null) {
-          changeCard({ isSending: false, actionError: fault })
-          if (fault) tellFailure(about, fault)
-          return
-        }
+        if (fault) return end(fault)
         const error = await (decision.kind === 'reject'
           ? rejectCsApproval(client, company, id, decision.reason)
           : approveCsApproval(client, company, id, reply ? { reply_text: reply } : {})
         ).then(answer => (answer?.ok === true ? null : approvalErrorText(answer?.error)), approvalErrorText)
         if (!isSignedIn(chat, account)) return
-        const status = decision.kind === 'reject' ? 'rejected' : 'executed'
-        const sent = reply ? { metadata_json: { overrides: { reply_text: reply } } } : {}
-        const taken: CsApproval = { ...card.approval, ...sent, status, decided_by: me }
         changeCard(error === null ? { approval: taken } : { actionError: error })
         // Also after a failure: somebody else may have decided, or the answer alone was lost.
         const answer = fetchCsApproval(client, company, id)
@@ -243,15 +253,7 @@ export function createLinkCards(
           answer.then(found => found?.approval_request, () => undefined),
           isHere() && showAnswer(key, answer),
         ])
-        changeCard({ isSending: false })
-        if (error !== null && !(now && isSameDecision(now, taken))) {
-          tellFailure(about, error)
-          return
-        }
-        changeCard({ actionError: undefined })
-        // Its words stay until they have reached the customer.
-        if (now?.status === 'failed') tellFailure(about, approvalStatusText({ status: 'failed' }))
-        else changeReply(account, key, null)
+        end({ error, now })
       },
 
       async loadOrderStatus(url) {
@@ -298,6 +300,7 @@ const FRESH_MS = 20_000
 /** A draft that has just changed wasn't read by whoever presses now. */
 const READING_MS = 1000
 
+const DECIDED_ELSEWHERE = 'Du har allerede avgjort denne.'
 const CHANGED_DRAFT = 'Utkastet er endret, og ingenting er sendt. Les det nye før du godkjenner.'
 const UNREAD_DRAFT = 'Fikk ikke lest utkastet på nytt, så ingenting er sendt. Prøv igjen.'
 const refusals = {
@@ -307,6 +310,9 @@ const refusals = {
 
 const isSameText = (one: string | undefined, other: string | undefined) =>
   one !== undefined && one.trim() === other?.trim()
+
+/** Why a decision wasn't taken, or null, and the approval as it was read after that. */
+type Ending = { error: string | null; now?: CsApproval }
 
 /** Whether it was decided like this by the same person, whatever became of the answer to them. */
 const isSameDecision = (approval: CsApproval, taken: CsApproval) =>

@@ -254,7 +254,7 @@ test('an edited reply whose answer got lost counts as sent only when it is the o
   office.workspace.faults.add({ path: '/approve', status: 503, times: 1 })
   await decide(...PARCEL, { kind: 'edit' })
   expect(editedReply(cards.getState(), ...PARCEL)).toBe('Hei! Vi kommer i dag.')
-  expect(told()).toHaveLength(1)
+  expect(told()).toEqual([expect.stringContaining('Du har allerede avgjort denne.')])
 })
 
 test('whoever has looked into another account reads that an approved reply wasn\'t sent', async () => {
