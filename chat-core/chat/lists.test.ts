@@ -104,6 +104,12 @@ test('whoever is let into a company while the app runs has it soon, and keeps it
   core.db.run("DELETE FROM employees WHERE email = ? AND company = 'fjordfrakt'", SILJE)
   await state().renewCompanies()
   expect([refs(silje).includes(ref), companies()]).toEqual([false, ['solbakken']])
+  // The inbox goes on naming it.
+  await state().refreshInbox()
+  expect(refs(silje)).not.toContain(ref)
+  core.db.run("INSERT INTO employees (email, company) VALUES (?, 'fjordfrakt')", SILJE)
+  await state().renewCompanies()
+  expect(refs(silje)).toContain(ref)
 })
 
 test('a row whose company isn\'t mine goes once the server has said so, and asks no more than once a minute', async () => {
@@ -123,6 +129,7 @@ test('a row whose company isn\'t mine goes once the server has said so, and asks
   const before = asked()
   for (let poll = 0; poll < 3; poll++) await jonas.getState().refreshInbox()
   expect(asked()).toBe(before)
+  expect(refs(jonas)).not.toContain('ukjent:x')
   now += 60_000
   await jonas.getState().refreshInbox()
   await eventually(() => expect([asked(), refs(jonas).includes('ukjent:x')]).toEqual([before + 1, false]))

@@ -113,14 +113,17 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
   }
 
   /** Whoever is let into a company hears of its conversations first. */
-  function meetCompanies(): void {
+  function meetCompanies(summary: InboxSummary): void {
     // They are on their way.
     if (nextTry !== null || flights.inFlight(flightKey(get().session, 'companies'))) return
     const { companies, conversations } = get()
     const isRecent = clock.now() - companiesAskedAt < STRANGER_PAUSE_MS
     const isStranger = (slug: string | undefined) =>
       slug !== undefined && !companies.some(one => one.slug === slug) && !(isRecent && notMine.has(slug))
-    if (conversations.map(companyOf).some(isStranger)) void renewCompanies()
+    // What isn't mine is named without a row, and may become mine.
+    const named = (summary.conversations ?? []).filter(isConversation)
+      .map(({ company_slug: slug, guest }) => (guest || slug === DIRECT ? undefined : slug || undefined))
+    if ([...conversations.map(companyOf), ...named].some(isStranger)) void renewCompanies()
   }
 
   async function refreshConversations(): Promise<void> {
@@ -238,7 +241,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
         if (!isSameAccount() || get().conversationRevision !== conversationRevision) return
         const { conversations: before, offline: wasOffline } = get()
         set(state => {
-          const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary)
+          const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary, notMine)
           return {
             companies,
             conversations: conversations === before
@@ -262,7 +265,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
           isIncomplete = false
           void refreshConversations()
         }
-        meetCompanies()
+        meetCompanies(summary)
       } catch (error) {
         if (isSameAccount() && isNetworkFailure(error)) set({ offline: true })
       }

@@ -133,10 +133,14 @@ export function withLastSender(rows: Conversation[], thread: Thread | null): Con
 
 type InboxState = { companies: Company[]; conversations: Conversation[] }
 
-/** Takes the unread counts in, and the newest messages of rows where something happened. */
+/**
+ * Takes the unread counts in, and the newest messages of rows where something happened. Rows of companies that are
+ * `notMine` don't come in by it: the lists would take them away again.
+ */
 export function applyInboxSummary(
   { companies, conversations }: InboxState,
   summary: InboxSummary,
+  notMine: ReadonlySet<string> = new Set(),
 ): InboxState & { unreadTotal: number } {
   const unread = new Map(summary.by_company?.filter(isRecord).map(entry => [entry.company_slug, entry.unread_total]))
   const rows = byRef(conversations)
@@ -145,6 +149,7 @@ export function applyInboxSummary(
     if (!slug) return []
     const ref = makeRef(slug, entry.conversation_id)
     const known = rows.get(ref)
+    if (!known && !entry.guest && notMine.has(slug)) return []
     const row = withInboxEntry(known ?? newPartialRow(entry, ref), entry, slug, companies)
     return known && inboxRowKey(known) === inboxRowKey(row) ? [] : [row]
   })
