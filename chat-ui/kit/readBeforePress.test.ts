@@ -38,6 +38,16 @@ test.each<[string, boolean, () => unknown]>([
     show(`<p>Hei</p>${SEND}`)
     moveTo(600)
   }],
+  ['which the hand was led to from where a line has just come', true, async () => {
+    show(`<p>Hei</p>${SEND}`)
+    moveTo(497)
+    await wait(600)
+    document.body.firstElementChild!.replaceWith(Object.assign(document.createElement('p'), { textContent: 'Skriver …' }))
+    await wait(200)
+    moveTo(502)
+    moveTo(520)
+    moveTo(600)
+  }],
   ['which came with a message', false, async () => {
     show(SEND)
     await wait(300)

@@ -26,8 +26,8 @@ type Place = { x: number; y: number }
 export function readBeforePress(): void {
   let pointer: Place | undefined
   let under: { thing: EventTarget | null; isAwaited: boolean; isBrought: boolean } | undefined
-  /** Where and when the page itself last put something under the pointer. */
-  let came: (Place & { at: number }) | undefined
+  /** Where and when the page itself last put something under the pointer, and what. */
+  let came: (Place & { at: number; thing: EventTarget | null }) | undefined
   /** Where the person themselves last had the pointer. That may move away and come back, as when an error shows above it. */
   let chosen: EventTarget | null = null
   /** When the person last did what may bring something else there. */
@@ -42,7 +42,7 @@ export function readBeforePress(): void {
     const isAsked = at - Math.max(pressedAt, keyAt) < BROUGHT_MS || Boolean(under?.isAwaited && under.isBrought)
     const isBrought = isLed || (isAsked && costlyOf(thing)?.dataset.costly !== 'unasked')
     under = { thing, isAwaited, isBrought }
-    if (!isBrought) came = { ...pointer, at }
+    if (!isBrought) came = { ...pointer, at, thing }
     else if (!isLed || !came || distance(came, pointer) >= TREMBLE) {
       came = undefined
       if (costlyOf(thing)) chosen = thing
@@ -97,8 +97,10 @@ export function readBeforePress(): void {
   addEventListener('mousedown', event => {
     const costly = costlyOf(event.target)
     const isYoung = (at = NaN) => event.timeStamp - at < READ_MS
+    // The hand may have gone on to this from beside it.
+    const isLed = came && came.thing !== costly && distance(came, { x: event.clientX, y: event.clientY }) >= TREMBLE
     isUnread = costly !== null
-      && (isYoung(parseFloat(costly.dataset.costly!)) || (costly !== chosen && isYoung(came?.at)))
+      && (isYoung(parseFloat(costly.dataset.costly!)) || (costly !== chosen && !isLed && isYoung(came?.at)))
     // It would take the focus from where somebody writes.
     if (isUnread) refuse(event)
     else if (costly) chosen = costly
