@@ -136,6 +136,24 @@ test('a conversation that was left is gone; one that couldn\'t be left comes bac
   expect(rowOf(chat, ref)).toBeUndefined()
 })
 
+test('a conversation that was left counts as left though no answer came, but one that the server can\'t find doesn\'t', async () => {
+  const chat = await office.signIn(INGRID)
+  const { leaveConversation } = createConversationActions(chat)
+  const ref = refOf(chat, 'group')
+  const leaving = { path: '/members/me', method: 'DELETE' }
+  for (const code of ['not_found', 'conversation_moved']) {
+    office.workspace.faults.add({ ...leaving, status: 404, body: { code }, times: 1 })
+    await expect(leaveConversation(ref)).rejects.toThrow()
+  }
+  office.workspace.faults.add({ ...leaving, cut: true, times: 2 })
+  await expect(leaveConversation(ref)).rejects.toThrow()
+  office.workspace.faults.add({ ...leaving, status: 404, body: { code: 'conversation_moved' }, times: 1 })
+  await expect(leaveConversation(ref)).rejects.toThrow()
+  await leaveConversation(ref)
+  await chat.getState().refreshConversations()
+  expect(rowOf(chat, ref)).toBeUndefined()
+})
+
 test('whoever is taken out of the open group is told so, once the server is sure, and keeps their words', async () => {
   const notices = createNoticeStore()
   const [ingrid, jonas] = await Promise.all([office.signIn(INGRID), office.signIn(JONAS, { notices })])

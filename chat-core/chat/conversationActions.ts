@@ -1,5 +1,6 @@
 import { emptyAnswer, isConversation, listIn } from '../api/answers.ts'
 import { createChatAppChannel } from '../api/chatApp.ts'
+import { ZeltoHttpError } from '../api/client.ts'
 import { makeRef } from '../api/refs.ts'
 import {
   addMembers,
@@ -13,7 +14,7 @@ import {
   type ConversationChanges,
 } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, PostingPolicy, Wire } from '../api/types.ts'
-import { createSendOnce, newIn } from '../sendOnce.ts'
+import { createRemoval, createSendOnce, newIn } from '../sendOnce.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
 import { isPortalConversation, withHandling, type HandlingAction } from './handling.ts'
@@ -47,6 +48,9 @@ export function createConversationActions(chat: ChatStore) {
   const rows = createRowChanges(get, chat.setState)
   // Everybody in it would see a second one.
   const sendGroupOnce = createSendOnce<NewGroup & { me: string }, readonly ConversationRef[], ConversationRef>()
+
+  const leaveOnce = createRemoval(error =>
+    error instanceof ZeltoHttpError && error.status === 404 && error.code !== 'conversation_moved')
 
   return {
     async createGroup(group: NewGroup): Promise<ConversationRef> {
@@ -114,7 +118,7 @@ export function createConversationActions(chat: ChatStore) {
       const isCurrent = sameAccount(get)
       const { activeId, closeConversation } = get()
       if (activeId === ref) closeConversation()
-      await rows.make(ref, () => undefined, async client => void (await deleteMyMembership(client, ref)))
+      await rows.make(ref, () => undefined, async client => void (await leaveOnce(ref, () => deleteMyMembership(client, ref))))
       if (!isCurrent()) return
       get().dropDraft(ref)
       await get().refreshConversations()

@@ -8,7 +8,7 @@ import { failureTeller } from '../chat/failureTeller.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
 import type { NoticeStore } from '../notices/notices.ts'
-import { createSendOnce, newIn } from '../sendOnce.ts'
+import { createRemoval, createSendOnce, newIn, orAgain } from '../sendOnce.ts'
 import { driveFileName } from './files.ts'
 import { append } from './listActions.ts'
 import { findDriveFile, patchDriveFile, type DriveLists } from './records.ts'
@@ -72,6 +72,7 @@ export function createDriveCommentsStore(
   /** Documents with a comment on its way. Whoever comes back to one must not post it again. */
   let underway = new Set<string>()
   const postOnce = createSendOnce<{ fileId: string; body: string; me: string }, readonly string[], DriveComment>()
+  const takeAway = createRemoval(isAbsentError)
 
   const store = createStore<DriveCommentsState>()((set, get) => {
     /** Answers a test for after a wait: are the comments still those of the same document? */
@@ -195,7 +196,8 @@ export function createDriveCommentsStore(
         const isWanted = sameFile()
         const failed = failing(fileId)
         try {
-          const changed = await editComment(chat.getState().client, fileId, id, body)
+          const { client } = chat.getState()
+          const changed = await orAgain(() => editComment(client, fileId, id, body))
           if (isSameAccount()) set(withoutEdit(id))
           if (isWanted()) set(({ comments }) => ({ comments: comments.map(one => (one.comment_id === id ? changed : one)) }))
           return true
@@ -215,7 +217,8 @@ export function createDriveCommentsStore(
         const failed = failing(fileId)
         set({ comments: comments.filter(comment => comment.comment_id !== id) })
         try {
-          await deleteComment(chat.getState().client, fileId, id)
+          const { client } = chat.getState()
+          await takeAway(id, () => deleteComment(client, fileId, id))
           if (isSameAccount()) count(fileId, -1)
           return true
         } catch (error) {

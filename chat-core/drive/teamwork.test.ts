@@ -182,7 +182,7 @@ test('comments come once each, whatever is written in between, and leave the doc
 
   // A removal that fails gives back the comment alone, to its place.
   const third = comments.getState().comments[2]!.comment_id
-  office.workspace.faults.add({ path: `/comments/${third}`, status: 503, delay: 20, times: 1 })
+  office.workspace.faults.add({ path: `/comments/${third}`, status: 503, delay: 20, times: 2 })
   const removal = remove(third)
   expect(numbers()[2]).toBe(4)
   await post('122')
@@ -200,6 +200,14 @@ test('comments come once each, whatever is written in between, and leave the doc
   office.workspace.faults.clear()
   expect(await post('124')).toBe(true)
   expect(office.workspace.core.db.all(`SELECT * FROM drive_comments WHERE body = '124'`)).toHaveLength(1)
+
+  // The same with a change, and with a removal, which finds nothing more to remove.
+  const [own] = comments.getState().comments.filter(({ mine }) => mine)
+  for (const method of ['PATCH', 'DELETE']) office.workspace.faults.add({ path: `/comments/${own!.comment_id}`, method, cut: true, times: 1 })
+  expect(await comments.getState().edit(own!.comment_id, '126')).toBe(true)
+  expect(numbers()).toContain(126)
+  expect(await remove(own!.comment_id)).toBe(true)
+  expect([numbers().includes(126), comments.getState().error]).toEqual([false, null])
 
   // Another document is open by the time a slow post ends. Whoever looks back meanwhile can't post it twice.
   const { write } = comments.getState()
