@@ -156,6 +156,26 @@ test('both texts outlive two devices that save in the same moment, and end soon 
   }
 })
 
+test('a server whose rows say nothing of drafts gets them all the same', async () => {
+  const { cache, pc, phone, ref, wire } = await setUp()
+  const silent = await office.signIn(INGRID, {
+    cache,
+    clock: fastClock(20),
+    async fetch(url, init) {
+      const answer = await wire.fetch(url, init)
+      if (!new URL(url).pathname.endsWith(parseRef(ref).id)) return answer
+      const { conversation: { draft: _, ...conversation } } = await answer.json() as { conversation: { draft: unknown } }
+      return Response.json({ conversation })
+    },
+  })
+  pc.getState().close()
+  for (const text of ['Hei', 'Hei du', 'Hallo']) {
+    silent.getState().saveDraft(ref, text)
+    await eventually(async () => expect(await phone.reads()).toBe(text))
+    await eventually(() => expect(silent.getState().countOwnDrafts()).toBe(0))
+  }
+})
+
 test('the same word twice is two messages', async () => {
   const { pc, phone, ref } = await setUp()
   const { openConversation, refreshConversations, saveDraft, send } = pc.getState()

@@ -157,7 +157,8 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     const answer = await getConversation(client, ref)
     if (!isConversation(answer?.conversation)) throw emptyAnswer('conversation')
     if (!isCurrent()) return true
-    const { draft } = fillConversation(answer.conversation)
+    // Not every answer tells of drafts. Then the last one that is known to be there still is.
+    const { draft } = fillConversation({ draft: { text: (known.get(ref) ?? nothingKnown).texts[0]! }, ...answer.conversation })
     const server = serverText(draft)
     heardAt.set(ref, askedAt)
     const verdict = verdictOn(ref, draft)
@@ -273,7 +274,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       if (text.trim()) return keepSoon()
       // Sent: nothing may claim that there is still a draft, not even after a quick restart or on another device.
       const draft = known.get(ref)
-      const mayBeThere = findRow(get().conversations, ref)?.draft || draft?.texts.some(Boolean)
+      const mayBeThere = findRow(get().conversations, ref)?.draft?.text || draft?.texts.some(Boolean)
       // Whoever writes the same once more means it.
       if (draft) known.set(ref, { ...draft, seq: undefined })
       if (mayBeThere) {
