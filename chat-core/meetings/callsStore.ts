@@ -44,11 +44,14 @@ export type OutgoingActions = {
   pollOutgoing(): Promise<boolean>
   /** Rings those again who didn't answer. */
   ringAgain(): Promise<void>
-  /** Rings more people into a meeting. Rejects with a text for the person. */
+  /**
+   * Rings more people into a meeting. Rejects with a text for the person. Where `goesOn` answers false by then, nobody is
+   * rung into that meeting any more.
+   */
   invite(
     meeting: { code: string; company: string; title?: string | null },
     emails: readonly string[],
-    options?: { withVideo?: boolean },
+    options?: { withVideo?: boolean; goesOn?: () => boolean },
   ): Promise<RingRecord[]>
   /**
    * Shows how the rings go that were made elsewhere for this meeting. While `goesOn` answers true, new ones are looked for

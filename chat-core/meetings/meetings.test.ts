@@ -190,6 +190,24 @@ test('nobody is heard in the app and on the workspace\'s own meeting page at onc
   jonas.stop()
 })
 
+test('whoever rings people in and has gone on by then leaves them in peace, and the next call rings on', async () => {
+  const line = createWire(office.workspace, INGRID)
+  const [ingrid, jonas, silje] = [await open(INGRID, { fetch: line.fetch }), await open(JONAS), await open(SILJE)]
+  await ingrid.meetings.getState().join('morgen01')
+  const { join: { token }, ...meeting } = ingrid.meetings.getState().active!
+  const goesOn = () => ingrid.meetings.getState().active?.join.token === token
+  const ringLate = await line.hold('/ring', () => ingrid.calls.getState().invite(meeting, [SILJE], { goesOn }))
+  await ringing(silje)
+  await ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'audio')
+  const { code } = await ringing(jonas)
+  await ringLate()
+  await eventually(() => expect(silje.calls.getState().incoming).toEqual([]))
+  await jonas.calls.getState().refreshIncoming()
+  expect(jonas.calls.getState().incoming).toMatchObject([{ code }])
+  expect(ingrid.calls.getState().outgoing).toMatchObject({ code, over: false })
+  for (const one of [ingrid, jonas, silje]) one.stop()
+})
+
 test('a call is over once the server says so, with or without a list of those who were rung', async () => {
   const { calls, chat, flows } = await open(INGRID)
   await flows.startMeeting(directWith(chat, JONAS), 'audio')

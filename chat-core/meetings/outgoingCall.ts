@@ -180,7 +180,7 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
       if (isStill(code)) startPolling()
     },
 
-    async invite({ code, company, title }, emails, { withVideo } = {}) {
+    async invite({ code, company, title }, emails, { withVideo, goesOn = () => true } = {}) {
       const { session } = account.getState()
       if (!session) throw new Error('Logg inn for å ringe')
       const callees = othersIn(emails, session)
@@ -193,6 +193,10 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
         fresh = await ringCallees(clientFor(session), company, code, callees, video)
       } catch (error) {
         throw new Error(refusalText(error, 'Kunne ikke ringe'), { cause: error })
+      }
+      if (!goesOn()) {
+        void cancel({ account: session, company, code })
+        return fresh
       }
       if (!isCurrent()) return fresh
       const { outgoing: known } = get()

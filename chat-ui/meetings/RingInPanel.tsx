@@ -50,8 +50,9 @@ export function RingInPanel({ present, onClose }: { present: readonly string[]; 
     setBusy(true)
     setError('')
     try {
-      const { code, company, room, video } = meeting
-      await calls.getState().invite({ code, company, title: room.title }, chosen, { withVideo: video !== false })
+      const { code, company, join, room, video } = meeting
+      const goesOn = () => meetings.getState().active?.join.token === join.token
+      await calls.getState().invite({ code, company, title: room.title }, chosen, { withVideo: video !== false, goesOn })
       // The person may have closed this one, and write in the chat that stands in its place.
       if (box.current) onClose()
     } catch (failure) {
