@@ -1,5 +1,5 @@
 import { isNetworkFailure, isUnanswered, ZeltoHttpError } from './api/client.ts'
-import { systemClock, type Clock } from './clock.ts'
+import { sleep, systemClock, type Clock } from './clock.ts'
 import { askAgain } from './flights.ts'
 
 /**
@@ -12,6 +12,21 @@ export function watchLine(chat: { getState(): { offline: boolean } }): (failure:
     if (wasOffline && chat.getState().offline && isNetworkFailure(failure)) return false
     return isUnanswered(failure) || !(failure instanceof ZeltoHttpError)
   }
+}
+
+/** The engine tells ten times a second how far an upload has come. */
+const REPORT_MS = 150
+
+/**
+ * Whether an upload that is to be ended may have left whole by now. The last report says less, and a small file is gone
+ * before the first one.
+ */
+export async function mayHaveLeft(readProgress: () => number, clock: Clock = systemClock): Promise<boolean> {
+  const before = readProgress()
+  if (before >= 1) return true
+  await sleep(clock, REPORT_MS)
+  const now = readProgress()
+  return now + 2 * (now - before) >= 1
 }
 
 /** Over half a minute: a server that is slow, or that nobody could hear, may still do the work. */

@@ -166,6 +166,24 @@ test.each([
   )
 })
 
+test('a file that is cancelled as soon as it is on its way is deleted, too, if it has left by then', async () => {
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { fetch: wire.fetch })
+  const answer = stubUploads(wire.fetch, { lag: 50 })()
+  const ref = await openDirect(chat)
+  const before = arrived(chat).length
+  const { state, items } = setUp(chat, undefined, systemClock)
+  state.stageAttachments([file('feil.pdf')], { conversationId: ref, status: 'queued', caption: 'Se her' })
+  await eventually(() => expect(wire.count('/attachments')).toBe(1))
+  expect(items()).toMatchObject([{ status: 'uploading', progress: 0 }])
+  state.cancelAttachment(items()[0]!.id)
+  await eventually(() => expect(items()).toMatchObject([{ progress: 1 }]))
+  answer()
+  await eventually(() => expect(chat.getState().drafts.getState().texts[ref]).toBe('Se her'))
+  await chat.getState().refreshThread()
+  expect(arrived(chat).slice(before)).toEqual([])
+})
+
 test('what was sent on a line that is known to be dead goes at once when it is removed', async () => {
   const wire = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: wire.fetch })

@@ -10,7 +10,7 @@ import { findRow, newestSeq } from '../chat/rows.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { unsentTo } from '../chat/unsent.ts'
 import { systemClock, type Clock } from '../clock.ts'
-import { lookForLost, watchLine } from '../lostAnswers.ts'
+import { lookForLost, mayHaveLeft, watchLine } from '../lostAnswers.ts'
 import { tellUnsent, withdrawUnsent, type FailurePlace } from '../notices/failures.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
@@ -42,7 +42,7 @@ export type AttachmentItem = {
   status: AttachmentStatus
   /** From 0 to 1. */
   progress: number
-  /** Cancelled when the server had all of it: it is under way until that is undone. */
+  /** Cancelled: it is under way until it is certain that the server hasn't got it, or until that is undone. */
   isCancelling?: boolean
   error?: string
   /** The file is in the form in which it is sent. */
@@ -408,9 +408,9 @@ export function createAttachmentQueue(
         const item = find(get().items, id)
         const job = jobs.get(id)
         if (item?.isCancelling) return
-        if (item?.status !== 'uploading' || !job) discard(id)
-        else if (item.progress < 1) job.cancel.abort()
-        else change(id, { isCancelling: true })
+        if (item?.status !== 'uploading' || !job) return discard(id)
+        change(id, { isCancelling: true })
+        void mayHaveLeft(() => find(get().items, id)?.progress ?? 0, clock).then(hasLeft => hasLeft || job.cancel.abort())
       },
       discardAttachment: discard,
 

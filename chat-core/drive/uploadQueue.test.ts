@@ -11,6 +11,7 @@ import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
 import { fastClock } from '../chat/testing/clock.ts'
 import { eventually, withWorkspace } from '../chat/testing/office.ts'
 import { stubUploads } from '../chat/testing/uploads.ts'
+import { systemClock } from '../clock.ts'
 import { createNoticeStore } from '../notices/notices.ts'
 import { createDriveStore } from './driveStore.ts'
 import { createDriveSortStore } from './sorting.ts'
@@ -25,7 +26,7 @@ const MB = 2 ** 20
 type Call = { name: string; key: string | null }
 
 /** Ingrid's own room, and a line that loses the answers to the calls that `isCut` picks. */
-async function openQueue(isCut: (call: string, nth: number) => boolean = () => false) {
+async function openQueue(isCut: (call: string, nth: number) => boolean = () => false, clock = fastClock(200)) {
   const transport = createTransport(office.workspace, INGRID)
   const calls: Call[] = []
   const running = { now: 0, most: 0 }
@@ -48,7 +49,7 @@ async function openQueue(isCut: (call: string, nth: number) => boolean = () => f
   const notices = createNoticeStore()
   const drive = createDriveStore(chat, { driveSort: createDriveSortStore(), notices })
   const driveViews = createDriveViewsStore(chat, { drive, driveUserNames: createDriveUserNames(chat) })
-  const uploads = createUploadQueue(chat, { drive, driveViews, notices, clock: fastClock(200) })
+  const uploads = createUploadQueue(chat, { drive, driveViews, notices, clock })
   await drive.getState().refreshSpaces()
   const target = { spaceId: drive.getState().spaceId!, folderId: null }
   const settled = () =>
@@ -172,13 +173,17 @@ test('a cancelled upload leaves nothing on the server', async () => {
 
 test.each([
   ['in time', {}, 'cancelled', []],
+  ['before the page has heard of that', { lag: true }, 'cancelled', []],
   ['while its answer gets lost', { cut: true }, 'cancelled', []],
   ['and can\'t be thrown away', { refused: true }, 'done', ['plan.pdf']],
   ['and its account was left', { leaves: true }, undefined, []],
 ] as const)('a file that is cancelled once all of it has left, %s, goes to the bin or counts as there', async (_, how, status, stored) => {
-  const { cut = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
-  const { calls, chat, fetch, settled, target, uploads } = await openQueue(call => cut && call.endsWith('files'))
-  const answer = stubUploads(fetch)()
+  const { cut = false, lag = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
+  const { calls, chat, fetch, settled, target, uploads } = await openQueue(
+    call => cut && call.endsWith('files'),
+    lag ? systemClock : undefined,
+  )
+  const answer = stubUploads(fetch, { lag: lag ? 50 : 0 })()
   if (refused) office.workspace.faults.add({ path: '/trash', status: 403 })
   const [id] = uploads.getState().add([picked('plan.pdf', 'plan')], target)
   await eventually(() => expect(calls).toHaveLength(1))

@@ -7,7 +7,7 @@ import type { PickedFile } from '../api/types.ts'
 import { onAccountChange } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
-import { lookForLost, watchLine } from '../lostAnswers.ts'
+import { lookForLost, mayHaveLeft, watchLine } from '../lostAnswers.ts'
 import { tellUnsent, withdrawUnsent, type FailurePlace } from '../notices/failures.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { newUuid } from '../uuid.ts'
@@ -34,7 +34,7 @@ export type UploadItem = {
   attempt: number
   /** The line was bad, and it is tried again by itself. */
   isRetried: boolean
-  /** Cancelled when the server had all of it: it runs until that is undone. */
+  /** Cancelled: it runs until it is certain that the server hasn't got it, or until that is undone. */
   isCancelling: boolean
   /** The file has changed on the disk, so that it can't be tried again. */
   hasChanged: boolean
@@ -78,8 +78,8 @@ type Job = {
   kept: KeptUpload | null
   /** When the first attempt began, by this machine's clock. */
   since: number
-  /** The server has all of it, and makes a document of that whether anybody waits or not. */
-  hasLeft: boolean
+  /** From 0 to 1. At the end the server makes a document of it, whether anybody waits or not. */
+  progress: number
   /** An attempt had left whole and got no answer. */
   isLost: boolean
   isCancelled: boolean
@@ -139,7 +139,7 @@ export function createUploadQueue(
     async function run(id: string, job: Job): Promise<void> {
       job.attempts += 1
       job.cancel = new AbortController()
-      job.hasLeft = false
+      job.progress = 0
       job.since ||= Date.now()
       change(id, { status: 'running', attempt: job.attempts, isRetried: false, sent: 0, error: null })
       // The attempt ends with the login that it began with.
@@ -152,7 +152,7 @@ export function createUploadQueue(
         if (job.isCancelled) void takeBack(item, job, client, file)
         else if (isWanted()) finish(item, file)
       } catch (error) {
-        job.isLost ||= hasLeft(job) && mayBeLost(error)
+        job.isLost ||= progressOf(job) >= 1 && mayBeLost(error)
         if (job.isCancelled) return void takeBack(item, job, client)
         if (!isWanted()) return
         if (mayHelpToRetry(error) && job.attempts < ATTEMPTS) {
@@ -208,7 +208,7 @@ export function createUploadQueue(
       const { file } = job
       const { signal } = job.cancel
       const onProgress = (sent: number, total: number) => {
-        job.hasLeft = total > 0 && sent >= total
+        job.progress = total > 0 ? sent / total : 0
         if (jobs.get(id) === job && !signal.aborted) report(id, sent, total)
       }
       if (fileId) return uploadVersion(client, fileId, file, { revision: revision ?? 0, onProgress, signal })
@@ -240,7 +240,7 @@ export function createUploadQueue(
       // The id is also the key under which the server recognises the file, in every attempt.
       const id = newUuid()
       jobs.set(id, {
-        file, attempts: 0, notBefore: 0, cancel: new AbortController(), kept: null, since: 0, hasLeft: false, isLost: false,
+        file, attempts: 0, notBefore: 0, cancel: new AbortController(), kept: null, since: 0, progress: 0, isLost: false,
         isCancelled: false,
       })
       const size = file.size ?? 0
@@ -291,9 +291,9 @@ export function createUploadQueue(
         if (!item || !job || job.isCancelled) return
         job.isCancelled = true
         if (item.status !== 'running') return void takeBack(item, job, chat.getState().client)
-        if (!hasLeft(job)) return job.cancel.abort()
         change(id, { isCancelling: true })
         pump()
+        void mayHaveLeft(() => progressOf(job), clock).then(hasLeft => hasLeft || job.cancel.abort())
       },
 
       clearFinished() {
@@ -309,7 +309,7 @@ export function createUploadQueue(
 }
 
 /** A large file becomes a document only when its last piece was confirmed. */
-const hasLeft = ({ file, hasLeft, kept }: Job) => (kept ? kept.received >= file.blob!.size : hasLeft)
+const progressOf = ({ file, kept, progress }: Job) => (kept ? kept.received / file.blob!.size : progress)
 
 const isActive = ({ status }: UploadItem) => status === 'queued' || status === 'running'
 

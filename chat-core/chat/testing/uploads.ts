@@ -2,10 +2,10 @@ import { vi } from 'vitest'
 import type { Transport } from '../../api/transport.ts'
 
 /**
- * Uploads as a browser makes them: their last byte has left before the server answers. Ends with `vi.unstubAllGlobals`.
- * Answers how to hold all answers back, and that, how to let them go.
+ * Uploads as a browser makes them: their last byte has left before the server answers, and `lag` milliseconds before the
+ * page hears of that. Ends with `vi.unstubAllGlobals`. Answers how to hold all answers back, and that, how to let them go.
  */
-export function stubUploads(transport: Transport): () => () => void {
+export function stubUploads(transport: Transport, { lag = 0 } = {}): () => () => void {
   let heard = Promise.resolve()
   vi.stubGlobal('XMLHttpRequest', class extends EventTarget {
     readonly upload = new EventTarget()
@@ -35,7 +35,10 @@ export function stubUploads(transport: Transport): () => () => void {
         this.responseText = await answer.text()
         this.dispatchEvent(new Event('load'))
       }).catch(() => signal.aborted || this.dispatchEvent(new Event('error')))
-      this.upload.dispatchEvent(Object.assign(new Event('progress'), { lengthComputable: true, loaded: 1, total: 1 }))
+      const tell = () =>
+        void this.upload.dispatchEvent(Object.assign(new Event('progress'), { lengthComputable: true, loaded: 1, total: 1 }))
+      if (lag) setTimeout(tell, lag)
+      else tell()
     }
   })
   return () => {
