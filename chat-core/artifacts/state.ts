@@ -53,6 +53,11 @@ export type ArtifactsState = ArtifactsFields & {
   reopen(item: OpenArtifact): Promise<void>
   /** Answers the open page as it is now. Null: `htmlError` says why not, or something else is open by then. */
   renew(): Promise<{ page: OpenArtifact; html: string } | null>
+  /**
+   * Looks what others have made of the page that is shown again. A newer one takes its place while `isUnread` says that
+   * nobody reads it yet; after that, the person is told.
+   */
+  lookAgain(isUnread: () => boolean): Promise<void>
   close(): void
   selectFolder(folderId: string | null): void
   /** Opens the share dialog of a page; null closes it. */

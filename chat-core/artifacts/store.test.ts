@@ -75,6 +75,18 @@ test('a page opens in its newest version, and its record is the one to change it
   })
 })
 
+test('a page that is being read stays, with a word about the newer version, which whatever needs it still fetches', async () => {
+  const { artifacts, save } = await openLibrary()
+  await artifacts.getState().refresh()
+  await artifacts.getState().open('artifact-plan')
+  const { html } = artifacts.getState()
+  await save('artifact-plan', '<p>ny')
+  await artifacts.getState().lookAgain(() => false)
+  expect(artifacts.getState()).toMatchObject({ html, htmlNotice: expect.stringContaining('Siden er endret') })
+  expect(await artifacts.getState().renew()).toMatchObject({ html: '<p>ny' })
+  expect(artifacts.getState()).toMatchObject({ html: '<p>ny', htmlNotice: null })
+})
+
 test('a late answer puts no old text under the new record', async () => {
   const { artifacts, save } = await openLibrary()
   await artifacts.getState().refresh()

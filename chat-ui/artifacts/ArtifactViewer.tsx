@@ -69,16 +69,29 @@ function OpenPage({ item }: { item: OpenArtifact }) {
   const castNote = useStore(artifactCast, state => state.note)
   const [isCasting, setCasting] = useState(false)
   const [isMoving, setMoving] = useState(false)
+  const isHeld = useLookAgain()
   const document = useMemo(() => (html === null ? null : editableDocument(html)), [html])
   const mayWrite = hasPermission(file, 'write')
-  const { reopen } = artifacts.getState()
-  const { edit } = artifactWriting.getState()
+  const { renew, reopen } = artifacts.getState()
+  /** What needs the page as it is now, and is tried again when that couldn't be read. */
+  const [wanted, setWanted] = useState<'edit' | 'cast'>('edit')
+  async function open(what: 'edit' | 'cast') {
+    setWanted(what)
+    if (what === 'edit') return artifactWriting.getState().edit()
+    // What stands on a screen isn't drawn anew, and the share dialog can be opened from the window's edge.
+    if (cast || html === null || ((await renew()) && !artifacts.getState().sharing)) setCasting(true)
+  }
   const isRoomy = useWindowSize().width >= ROOMY
   const actions = (
     // The editor is about to lie over whatever else would open.
     <div className={styles.actions}>
       {document && mayWrite && (
-        <PillButton label="Rediger" busy={isRenewing} onPress={() => void edit()} />
+        <PillButton
+          label="Rediger"
+          busy={isRenewing && wanted === 'edit'}
+          disabled={isRenewing && wanted === 'cast'}
+          onPress={() => void open('edit')}
+        />
       )}
       {mayWrite && !item.sharedDirectly && (
         <PillButton
@@ -92,8 +105,9 @@ function OpenPage({ item }: { item: OpenArtifact }) {
       <PillButton
         icon="screen-share"
         label={cast ? `Vises på ${cast.deviceName}` : 'Vis på TV'}
-        disabled={isRenewing}
-        onPress={() => setCasting(true)}
+        busy={isRenewing && wanted === 'cast'}
+        disabled={isRenewing && wanted === 'edit'}
+        onPress={() => void open('cast')}
       />
       <PrimaryPillButton label="Del artifact" disabled={isRenewing} onPress={() => artifacts.getState().share(item)} />
     </div>
@@ -112,14 +126,35 @@ function OpenPage({ item }: { item: OpenArtifact }) {
         <LiveText text={castNote ?? ''} />
         <LiveText text={notice ?? ''} />
       </div>
-      {isLoading && <EmptyText text="" loading />}
-      <ErrorLine inset text={error} onRetry={() => void (html === null ? reopen(item) : edit())} />
-      {html !== null && (
+      {(isLoading || isHeld) && <EmptyText text="" loading />}
+      <ErrorLine inset text={error} onRetry={() => void (html === null ? reopen(item) : open(wanted))} />
+      {html !== null && !isHeld && (
         <Page html={html} bindings={document?.data?.bindings ?? none} title={artifactItemTitle(item)} isCast={cast !== null} />
       )}
       {isCasting && <TvCastDialog item={item} onClose={() => setCasting(false)} />}
     </>
   )
+}
+
+/** For so long, whoever comes back to a page waits for what others have made of it. */
+const PATIENCE = 1000
+
+/** A page that is shown again is looked at again, before anybody reads it. Answers whether it waits for that. */
+function useLookAgain(): boolean {
+  const { artifacts } = useStores()
+  const [isHeld, setHeld] = useState(() => artifacts.getState().html !== null)
+  useEffect(() => {
+    if (!isHeld) return
+    let isUnread = true
+    const show = () => setHeld(false)
+    const timer = setTimeout(show, PATIENCE)
+    void artifacts.getState().lookAgain(() => isUnread).then(show)
+    return () => {
+      isUnread = false
+      clearTimeout(timer)
+    }
+  }, [artifacts, isHeld])
+  return isHeld
 }
 
 const none: readonly string[] = []
