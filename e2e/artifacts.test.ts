@@ -181,6 +181,12 @@ test('a page is written, sent and shared, and another one comes from a descripti
   await page.getByLabel('Artifacts', { exact: true }).first().click()
   await press(page, 'Opprett artifact')
   await frame.getByText('Bestille kake').waitFor()
+  // The next key begins another change, and moves nothing.
+  await press(page, 'Rediger')
+  await page.getByRole('textbox', { name: 'Kort beskrivelse' }).fill('Ta med kopp')
+  await press(page, 'Lagre ny versjon')
+  await frame.getByText('Ta med kopp').waitFor()
+  await page.locator(':focus', { hasText: 'Rediger' }).waitFor()
 
   const access = await holdBack(page, /\/grants/)
   await page.getByRole('toolbar', { name: 'Handlinger' }).getByRole('button', { name: 'Del' }).click()
