@@ -144,6 +144,14 @@ test('who presses another hit while the first is still being looked for is taken
   composer.subscribe(({ jump }) => jumps.push(jump?.messageSeq))
   await Promise.all([actions.jumpToMessage(ref, 3), actions.jumpToMessage(ref, 160)])
   expect(jumps).toEqual([160])
+
+  // Nor does it take anybody along who has gone elsewhere and come back.
+  await ingrid.getState().openConversation(ref)
+  const { openConversation } = ingrid.getState()
+  const old = actions.jumpToMessage(ref, 3)
+  void openConversation(ingrid.getState().conversations.find(row => row.conversation_id !== ref)!.conversation_id)
+  await Promise.all([old, openConversation(ref)])
+  expect(jumps.filter(Boolean)).toEqual([160])
 })
 
 test('a secure message stays where it is', async () => {

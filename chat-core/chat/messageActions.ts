@@ -39,8 +39,6 @@ export function createMessageActions(
   const messages = createMessageChanges(get, set)
   const rows = createRowChanges(get, set)
   const forward = createForwarding(chat)
-  /** Only the newest jump leads anywhere: by the time that an older one is there, somebody reads the next. */
-  let jumps = 0
 
   /** The last press for each conversation. What is pinned there is pinned for everybody, so no older press may come after it. */
   const pins = new Map<ConversationRef, symbol>()
@@ -128,15 +126,18 @@ export function createMessageActions(
 
   /** Opens the conversation, loads the thread back to the message and has the list scroll there. */
   async function jumpToMessage(ref: ConversationRef, seq: number): Promise<void> {
-    const jump = ++jumps
-    if (get().activeId !== ref) await get().openConversation(ref)
-    else chat.setState(({ openRequests }) => ({ openRequests: openRequests + 1 }))
+    const opening = get().activeId === ref ? null : get().openConversation(ref)
+    if (!opening) chat.setState(({ openRequests }) => ({ openRequests: openRequests + 1 }))
+    // By the time that an older jump is there, somebody may read what they have gone to since.
+    const { openRequests } = get()
+    const isNewest = () => get().openRequests === openRequests
+    await opening
     // A conversation that was moved opens under its new ref.
     const opened = get().activeId
-    if (jump !== jumps || !opened || parseRef(opened).id !== parseRef(ref).id) return
+    if (!isNewest() || !opened || parseRef(opened).id !== parseRef(ref).id) return
     for (let page = 0; page < JUMP_PAGES; page += 1) {
       await pageLoaded(chat)
-      if (jump !== jumps) return
+      if (!isNewest()) return
       const { activeId, thread } = get()
       const oldest = thread?.messages[0]?.message_seq ?? 0
       if (activeId !== opened || !thread?.hasMore || oldest <= seq) break
@@ -144,7 +145,7 @@ export function createMessageActions(
       if (get().thread?.messages[0]?.message_seq === oldest) break
     }
     const { activeId, thread } = get()
-    if (jump !== jumps || activeId !== opened) return
+    if (!isNewest() || activeId !== opened) return
     // The list waits for the message, and goes there when somebody scrolls so far.
     composer.setState({ jump: { conversationId: opened, messageSeq: seq, nonce: clock.now() } })
     if (thread?.hasMore && (thread.messages[0]?.message_seq ?? 0) > seq) {
