@@ -1,10 +1,18 @@
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createAttachments } from './attachments.ts'
 import { createFakePlatform } from './testing/fakePlatform.ts'
+
+/** USB sticks and some folders on servers know no links, and no test has one of them. */
+const disk = vi.hoisted(() => ({ hasLinks: true }))
+vi.mock('node:fs/promises', async load => {
+  const real = await load<typeof import('node:fs/promises')>()
+  const refuse = () => Promise.reject(Object.assign(new Error('not supported'), { code: 'ENOTSUP' }))
+  return { ...real, link: (from: string, to: string) => (disk.hasLinks ? real.link(from, to) : refuse()) }
+})
 
 let folder: string
 beforeEach(() => {
@@ -89,6 +97,21 @@ test('a name that another program takes meanwhile stays its own, and what was br
   const broken = attachments.downloadAttachment(address, 'film.mp4')
   begin(asked).end('interrupted', 'halv')
   expect([await broken, downloaded()]).toEqual([false, kept])
+})
+
+test('a disk without links never shows a part of a file under its name', async () => {
+  disk.hasLinks = false
+  onTestFinished(() => void (disk.hasLinks = true))
+  const { attachments, begin, asked } = open()
+  const result = attachments.downloadAttachment('https://files.example/1', 'film.mp4')
+  const { item, end } = begin(asked)
+  writeFileSync(join(folder, 'film.mp4'), 'en annen')
+  writeFileSync(item.path, '')
+  const { ino } = statSync(item.path)
+  end('completed', 'hele filmen')
+  expect([await result, downloaded()]).toEqual([true, { 'film.mp4': 'en annen', 'film (2).mp4': 'hele filmen' }])
+  // It was moved there, not written once more.
+  expect(statSync(join(folder, 'film (2).mp4')).ino).toBe(ino)
 })
 
 test('a page hears whether what it saved itself is on the disk, whenever it asks', async () => {
