@@ -119,23 +119,24 @@ test('a call that the app can\'t join goes on on the workspace\'s own page, unti
   await Promise.all([last.waitForEvent('close'), last.reload().catch(() => undefined)])
 })
 
-test('the next call closes the picker of the last one, and says when its microphone is unplugged', async ({ openApp }) => {
+test('the next call closes the picker of the last one, and says when a device is unplugged', async ({ openApp }) => {
   const [ingrid, jonas] = people() as [Person, Person]
   const { page } = await openApp({ testPicture: true })
   await page.context().addInitScript(() => {
     const { mediaDevices: devices } = navigator
     const ask = devices?.getUserMedia.bind(devices)
-    const sounds: MediaStreamTrack[] = []
-    const unplug = () => {
+    const tracks: MediaStreamTrack[] = []
+    const unplug = (kind: string) => {
       devices.getUserMedia = () => Promise.reject(new DOMException('Requested device not found', 'NotFoundError'))
-      sounds.at(-1)!.stop()
-      sounds.at(-1)!.dispatchEvent(new Event('ended'))
+      const track = tracks.findLast(one => one.kind === kind)!
+      track.stop()
+      track.dispatchEvent(new Event('ended'))
     }
     if (!ask) return
     Object.assign(window, { unplug })
     devices.getUserMedia = async wanted => {
       const stream = await ask(wanted)
-      sounds.push(...stream.getAudioTracks())
+      tracks.push(...stream.getTracks())
       return stream
     }
   })
@@ -151,13 +152,13 @@ test('the next call closes the picker of the last one, and says when its microph
   await Promise.all([picker.waitForEvent('close'), pickUp(page)])
 
   await seesPictures(room, 1)
-  await press(room, 'Demp')
-  await press(room, 'Slå på')
-  const complaint = room.getByText('Mikrofonen kunne ikke startes.')
-  await room.getByRole('button', { name: 'Demp' }).waitFor()
-  expect(await complaint.isVisible()).toBe(false)
-  await room.evaluate(() => (window as unknown as { unplug: () => void }).unplug())
-  await complaint.waitFor()
+  for (const button of ['Demp', 'Slå på', 'Kamera av', 'Kamera på']) await press(room, button)
+  await seesPictures(room, 1)
+  expect(await room.getByText('kunne ikke startes.').isVisible()).toBe(false)
+  for (const [kind, text] of [['audio', 'Mikrofonen kunne ikke startes.'], ['video', 'Kameraet kunne ikke startes.']]) {
+    await room.evaluate(one => (window as unknown as { unplug: (kind: string) => void }).unplug(one!), kind)
+    await room.getByText(text!).waitFor()
+  }
 })
 
 test('somebody books a meeting room for a group, which finds the way there in the conversation', async ({ openApp }) => {
