@@ -1,8 +1,9 @@
+import { BrokenRule } from './document/fields.ts'
 import { normalizeArtifact } from './document/normalize.ts'
 import type { ArtifactDocument } from './document/types.ts'
 import { renderArtifactPage } from './page/page.ts'
 
-/** A document that keeps the rules, and its page or why there is none. */
+/** A document that keeps the rules, and its page, or the rule that the page breaks: '' when something else went wrong. */
 export type DrawnPage = { document: ArtifactDocument } & ({ html: string } | { html: null; problem: string })
 
 /** Rejects, with a text for the writer, what breaks the rules. A large page takes tenths of a second. */
@@ -13,6 +14,6 @@ export const drawPage: DrawPage = async written => {
   try {
     return { document, html: renderArtifactPage(document) }
   } catch (error) {
-    return { document, html: null, problem: (error as Error).message }
+    return { document, html: null, problem: error instanceof BrokenRule ? error.message : '' }
   }
 }

@@ -7,7 +7,7 @@ import type { ChatStore } from '../chat/state.ts'
 import { isRecord } from '../values.ts'
 import type { ArtifactDocument } from './document/types.ts'
 import { drawPage as drawHere } from './drawing.ts'
-import { failureText } from './failures.ts'
+import { failureText, toldText } from './failures.ts'
 import type { ArtifactLibraryFolder } from './library/walk.ts'
 import { createPageSaving, type PageSaving, type SavingWorld } from './pageSaving.ts'
 
@@ -95,7 +95,7 @@ export function createArtifactGeneratorStore(
           const offer = await loadArtifactAiMeta(client, company)
           if (before === discarded) set({ offer, offerError: null })
         } catch (error) {
-          if (before === discarded) set({ offerError: failureText(error, 'Fant ikke modellene.') })
+          if (before === discarded) set({ offerError: toldText(error, 'Fant ikke modellene.') })
         }
       },
 
@@ -174,5 +174,5 @@ function generationErrorText(error: unknown): string {
     case 'unavailable':
       return said ? `AI-en er ikke tilgjengelig nå: ${said}` : 'AI-en er ikke tilgjengelig nå.'
   }
-  return failureText(error, 'Kunne ikke lage siden.')
+  return toldText(error, 'Kunne ikke lage siden.')
 }

@@ -7,8 +7,11 @@ import { isRecord } from '../../values.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
 
+/** For people and agents to read as it stands, though it may begin like a text for developers: "content: …". */
+export class BrokenRule extends Error {}
+
 export function fail(message: string): never {
-  throw new Error(message)
+  throw new BrokenRule(message)
 }
 
 /** A failure that the writer can act on: `code` tells programs which one it is. */
