@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createTransport } from '../../../workspace-server/testing/transport.ts'
+import type { DriveFile } from '../../api/driveRecords.ts'
 import { INGRID } from '../../chat/testing/client.ts'
 import { withWorkspace } from '../../chat/testing/office.ts'
 import { renderArtifactPage } from '../page/page.ts'
 import { createArtifactLibrary, type ArtifactLibrary } from './library.ts'
-import { artifactFileName, checkFolderName, searchTerms } from './rules.ts'
+import { artifactFileName, checkFolderName, rankSearchHits, searchTerms } from './rules.ts'
 import { buildLibraryTree, walkLibrary, type RootedSource } from './walk.ts'
 
 const office = withWorkspace()
@@ -130,6 +131,11 @@ test('names and searches are cut to what can be used', () => {
   expect(artifactFileName({ title: 'A-1 ???' , task_key: 'A-1' })).toBe('A-1.html')
   expect(artifactFileName({ title: '???' })).toBe('artifact.html')
   expect(searchTerms('Ovn, ovn;mel/x SMØR egg gjær')).toEqual(['ovn', 'mel', 'smør', 'egg'])
+  // A name from a Mac may have its letters in two pieces.
+  const [term] = searchTerms('Årsplan'.normalize('NFD'))
+  expect(term).toBe('årsplan')
+  const file = { file_id: 'a', title: 'Årsplan'.normalize('NFD'), filename: 'a.html' } as DriveFile
+  expect(rankSearchHits([file], [term!])[0]!.matched).toEqual([term])
   expect(() => searchTerms('a')).toThrow('Søket trenger minst ett ord på to tegn.')
   for (const name of ['', '..', 'a/b', 'a\\b', 'a\nb', 'x'.repeat(121), 7]) expect(() => checkFolderName(name)).toThrow('Mappenavn')
 })

@@ -4,6 +4,7 @@
  */
 import type { DriveFile, DriveFolder } from '../../api/driveRecords.ts'
 import { uniqueBy } from '../../flights.ts'
+import { foldCase } from '../../text/fold.ts'
 import { compareTexts } from '../../values.ts'
 import { boardOf } from '../document/board.ts'
 import { diffDocuments } from '../document/diff.ts'
@@ -218,11 +219,11 @@ export function createArtifactLibrary(options: LibraryOptions) {
     findByTaskKey,
 
     async findByTitleKey(key: string): Promise<SearchItem | null> {
-      const wanted = key.trim().toUpperCase()
+      const wanted = foldCase(key.trim())
       if (!wanted) return null
       const found = await search({ q: wanted, limit: 20 }).catch(() => null)
       const isNamed = ({ file }: SearchItem) => {
-        const title = (file.title || file.filename).toUpperCase()
+        const title = foldCase(file.title || file.filename)
         return title.startsWith(wanted) && /^(\s|$)/.test(title.slice(wanted.length))
       }
       return found?.items.find(isNamed) ?? findByTaskKey(key)

@@ -1,5 +1,6 @@
 /** How libraries are laid out in rooms, and what things in them may be called. */
 import type { DriveFile } from '../../api/driveRecords.ts'
+import { foldCase } from '../../text/fold.ts'
 import { compareTexts } from '../../values.ts'
 import { fail, present } from '../document/fields.ts'
 import { normalizeProduct } from '../document/products.ts'
@@ -16,7 +17,7 @@ export const tooManyFoldersText = 'Artifact-biblioteket har for mange mappenivå
 const LONGEST_FILE_NAME = 120
 const MOST_TERMS = 4
 
-const fold = (name: string) => name.trim().toLowerCase()
+const fold = (name: string) => foldCase(name.trim())
 
 /** Folders are found by name, whatever the case and the blanks around it. */
 export const hasName = (folder: { name: string }, name: string) => fold(folder.name) === fold(name)
@@ -81,7 +82,7 @@ export type RankedHit = { file: DriveFile; matched: string[]; inside?: true; sni
 /** Those with more of the words first, then those that have them in their name, then the newest. */
 export function rankSearchHits(files: readonly SearchHit[], terms: readonly string[]): RankedHit[] {
   const hits = files.map(({ matched: where, snippet, ...file }): RankedHit => {
-    const name = `${file.title ?? ''} ${file.filename}`.toLowerCase()
+    const name = foldCase(`${file.title ?? ''} ${file.filename}`)
     const matched = terms.filter(term => name.includes(term))
     const inside = matched.length === 0 && Array.isArray(where) && where.includes('content')
     return { file, matched, ...(inside && { inside, snippet: snippet ?? '' }) }
