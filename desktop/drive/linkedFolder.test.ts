@@ -283,6 +283,28 @@ test('without a network a file waits, and a lost answer makes no second one', as
   expect(JSON.parse(readFileSync(join(profile, 'linked-folder-seen.json'), 'utf8'))).toHaveLength(1)
 })
 
+test('a file whose answer got lost is no second one when its disk comes back', async () => {
+  const before = await filesOf('Ingrid')
+  const linked = start()
+  await linked.link()
+  const away = join(profile, 'borte')
+  let isLost = true
+  network = async (path, send) => {
+    const answer = await send()
+    if (path.endsWith('/files') && isLost) {
+      isLost = false
+      renameSync(folder, away)
+      throw new TypeError('connection reset')
+    }
+    return answer
+  }
+  put('rapport.txt', 'fra nettverksdisken')
+  await eventually(() => expect(log).toContain('could not take rapport.txt: it was changed or taken away'))
+  renameSync(away, folder)
+  await eventually(() => expect(log).toContain('rapport.txt is in your Drive'))
+  expect(await filesOf('Ingrid')).toEqual([...before, 'rapport.txt 19'].toSorted())
+})
+
 test('a refusal is final, and is not remembered as taken', async () => {
   const linked = start()
   await linked.link()

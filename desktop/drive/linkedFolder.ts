@@ -77,6 +77,8 @@ export function createLinkedFolder(options: {
   const considered = new Map<string, boolean>()
   /** Arrivals that the server hasn't answered for good, by their digest. */
   const pending = new Map<string, Arrival>()
+  /** Those of arrivals that were forgotten without an answer, by account and digest: the server may have the file. */
+  const lostKeys = new Map<string, string>()
   let room: { id: string; owner: string | null } | null = null
   let resets = 0
 
@@ -106,7 +108,8 @@ export function createLinkedFolder(options: {
     watching.know(arrival)
   }
   /** Nobody has taken it, so the same bytes may come again. */
-  function forget({ digest }: Arrival): void {
+  function forget({ digest, key, owner, timer }: Arrival): void {
+    if (timer) lostKeys.set(`${owner} ${digest}`, key)
     pending.delete(digest)
     seen.delete(digest)
   }
@@ -163,7 +166,8 @@ export function createLinkedFolder(options: {
       return log(`already taken: ${basename(path)}`)
     }
     seen.add(digest)
-    const arrival: Arrival = { ...file, digest, key: randomUUID(), owner: null, pauseMs: pace.firstPauseMs }
+    const key = lostKeys.get(`${account()} ${digest}`) ?? randomUUID()
+    const arrival: Arrival = { ...file, digest, key, owner: null, pauseMs: pace.firstPauseMs }
     pending.set(digest, arrival)
     void send(arrival)
   }
