@@ -83,6 +83,10 @@ test('whoever is let into a company while the app runs has it soon, and keeps it
   const state = silje.getState
   const companies = () => state().companies.map(({ slug }) => slug)
   expect(companies()).toEqual(['solbakken'])
+  const known = state().companies
+  await state().renewCompanies()
+  // Nothing is drawn again for whoever only looks in.
+  expect(state().companies).toBe(known)
   core.db.run("INSERT INTO employees (email, company) VALUES (?, 'fjordfrakt')", SILJE)
   // She hears of its conversations first, and nobody can say yet what company that is.
   faults.add({ path: '/api/companies', status: 503 })

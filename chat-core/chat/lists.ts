@@ -64,9 +64,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       const rows = listIn(await get().client.get('/api/companies'), 'companies', isRecord)
       if (!isCurrent()) return
       const known = get().companies
-      const unread = new Map(known.map(company => [company.slug, company.unread]))
-      const companies = normalizeCompanies(rows)
-        .map(company => (unread.get(company.slug) ? { ...company, unread: unread.get(company.slug) } : company))
+      const counts = new Map(known.map(({ slug, unread }) => [slug, unread === undefined ? {} : { unread }]))
+      const companies = normalizeCompanies(rows).map(company => ({ ...company, ...counts.get(company.slug) }))
       // In a new account the newest conversation decides. Before its list is here nothing is chosen, or the company would
       // change under the hands of whoever has begun something by then.
       const company = get().company && pickCompany(companies, get().company)
