@@ -1,4 +1,6 @@
 import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import { isMeetingShown } from '../chat-core/meetings/meetingsStore.ts'
 import { useStores } from './stores.tsx'
 
 /**
@@ -11,12 +13,14 @@ export function useToldHere(place: string, isVisible = true): void {
 }
 
 /**
- * Like `useToldHere`, at a place that also shows what was told while it was away: the notice goes when it opens.
+ * Like `useToldHere`, at a place that also shows what was told while it was away: the notice goes when it opens, or when
+ * the meeting ends that covered it.
  */
 export function useReadHere(place: string, isVisible = true): void {
-  const { notices } = useStores()
-  useToldHere(place, isVisible)
+  const { meetings, notices } = useStores()
+  const isSeen = !useStore(meetings, isMeetingShown) && isVisible
+  useToldHere(place, isSeen)
   useEffect(() => {
-    if (isVisible) notices.getState().dismiss(place)
-  }, [notices, place, isVisible])
+    if (isSeen) notices.getState().dismiss(place)
+  }, [notices, place, isSeen])
 }

@@ -118,6 +118,18 @@ test('of two people who rename a document, the second one hears of it and loses 
   expect(jonas.drive.getState().active).toMatchObject({ title: 'Leieavtale 2026', version_no: 4 })
 })
 
+test('a new version that fails after another account has opened is told', async () => {
+  const { chat, drive, notices, wire } = await openRoom(INGRID)
+  await drive.getState().openFile('leieavtale')
+  office.workspace.faults.add({ path: '/versions', method: 'POST', status: 403 })
+  let made: Promise<boolean> | undefined
+  const answer = await wire.hold('/versions', () => (made = drive.getState().addVersion(picked('ny.txt'))))
+  await chat.getState().adoptSession(sessionOf(JONAS))
+  await answer()
+  expect(await made).toBe(false)
+  expect(notices.getState().notices.map(({ text }) => text)).toEqual(['Filer: ny.txt ble ikke lastet opp.'])
+})
+
 test('an upload whose answer was lost becomes one document when it is tried again', async () => {
   const { drive, notices, wire } = await openRoom(INGRID)
   const { faults } = office.workspace

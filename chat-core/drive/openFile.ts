@@ -1,8 +1,9 @@
+import { accountId } from '../../common/account.ts'
 import { getDriveFile, listVersions, restoreFile, trashFile, updateDriveFile, uploadVersion } from '../api/drive.ts'
 import type { ApiClient } from '../api/client.ts'
 import { driveErrorText, isDeniedError, isGoneError } from '../api/driveErrors.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
-import { sameAccount } from '../chat/accountChange.ts'
+import { isSignedIn, sameAccount } from '../chat/accountChange.ts'
 import { tellUnsent } from '../notices/failures.ts'
 import { newUuid } from '../uuid.ts'
 import { lastChange, signatureOf, withProgress } from './batchUpload.ts'
@@ -93,6 +94,7 @@ export function createOpenFile({ chat, drive, notices }: DriveWorld): OpenFileAc
       if (get().busy || get().upload) return false
       notices.getState().dismiss(lastChange.place)
       const isSameAccount = sameAccount(chat.getState)
+      const { session } = chat.getState()
       const before = get().active?.current_version_id
       const onProgress = (sent: number, total: number) => isSameAccount() && set(withProgress(sent, total))
       const made = await change(
@@ -111,7 +113,7 @@ export function createOpenFile({ chat, drive, notices }: DriveWorld): OpenFileAc
         },
       )
       if (isSameAccount()) set({ upload: null })
-      if (isSameAccount() && !made) tellUnsent(notices, lastChange, { id: newUuid(), name: picked.name })
+      if (!made && session && isSignedIn(chat, accountId(session))) tellUnsent(notices, lastChange, { id: newUuid(), name: picked.name })
       return made
     },
 

@@ -15,7 +15,6 @@ import { SelectionToolbar } from '../thread/SelectionToolbar.tsx'
 import { SpokenMessages } from '../thread/SpokenMessages.tsx'
 import { DropOverlay } from '../uploads/DropOverlay.tsx'
 import { useReadHere } from '../useToldHere.ts'
-import { useInMeeting } from './Meetings.tsx'
 import { ThreadOverlays } from './ThreadOverlays.tsx'
 import styles from './ThreadScreen.module.css'
 
@@ -32,7 +31,7 @@ function Thread({ conversation, onBack }: { conversation: ConversationRef; onBac
     const row = findRow(state.conversations, conversation)
     return row ? conversationTitle(row, state.me) : 'samtalen'
   })
-  useReadHere(unsentPlace(conversation), !useInMeeting())
+  useReadHere(unsentPlace(conversation))
   // The last thing that Escape does here, after everything that is open in the conversation.
   useKeys({ Escape: () => (onBack ? onBack() : false) })
   return (

@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { Headers, Request, Response } from 'undici'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createStore } from 'zustand/vanilla'
 import { getDriveFile, listComments, postComment } from '../../chat-core/api/drive.ts'
 import { INGRID, JONAS } from '../../chat-core/chat/testing/client.ts'
 import { eventually, withWorkspace } from '../../chat-core/chat/testing/office.ts'
@@ -42,6 +43,7 @@ async function openFiles() {
   const driveSelection = createDriveSelectionStore()
   const stores = {
     chat, drive, driveSelection, driveSupport, driveUserNames, driveViews, notices,
+    meetings: createStore(() => ({ active: null, pending: null })),
     driveComments: createDriveCommentsStore(chat, { drive, driveSupport, driveViews, notices }),
     driveGrants: createDriveGrantsStore(chat, { driveUserNames }),
     driveMenu: createDriveMenu(),
@@ -155,4 +157,23 @@ test('what is typed about a room goes with it, and gives nobody access to the ne
   const other = drive.getState().spaces.find(one => one.space_id !== space.space_id)!
   flushSync(() => drive.getState().selectSpace(other.space_id))
   expect(field()).toBeNull()
+})
+
+test('what was not uploaded is told to whoever is in a meeting, until they see it in Files', async () => {
+  vi.stubGlobal('innerWidth', 600)
+  const { drive, notices, show, stores } = await openFiles()
+  const { meetings } = stores
+  const isTold = () => notices.getState().notices.length > 0
+  const fail = async () => {
+    office.workspace.faults.add({ path: '/files', method: 'POST', status: 413, times: 1 })
+    await drive.getState().uploadFiles([{ blob: new Blob(['plan']), name: 'plan.pdf', type: 'application/pdf' }])
+  }
+  show(<FilesScreen />)
+  await fail()
+  expect(isTold()).toBe(false)
+  flushSync(() => meetings.setState({ pending: { roomId: 'frokost' } as never }))
+  await fail()
+  expect(isTold()).toBe(true)
+  flushSync(() => meetings.setState({ pending: null }))
+  expect(isTold()).toBe(false)
 })
