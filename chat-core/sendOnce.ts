@@ -1,4 +1,4 @@
-import { isUnanswered } from './api/client.ts'
+import { isNetworkFailure, isUnanswered } from './api/client.ts'
 import { sleep, systemClock, type Clock } from './clock.ts'
 import { sameValue } from './values.ts'
 
@@ -36,6 +36,8 @@ export type SendOutcome<Work, Before, Item> =
 
 /** A server that let us wait for so long may still be at work. */
 const SLOW_MS = 15_000
+/** A line that breaks after so long leaves a server at work. Before that, nothing has reached it. */
+const BEGUN_MS = 1000
 /** For so long we go on looking then, and so does somebody who presses again right after that. */
 const LOOKING_MS = 20_000
 const PAUSE_MS = 2000
@@ -59,15 +61,17 @@ export async function sendOnce<Work, Before, Item>(
   }
   // Whoever couldn't note that can't tell afterwards either. Then a lost answer counts as not sent, never as sent.
   const noted = await note().then(before => ({ before }), () => null)
-  if (noted) begin?.({ work, before: noted.before })
   const leftAt = clock.now()
+  if (noted) begin?.({ work, before: noted.before, busyUntil: leftAt + 2 * LOOKING_MS })
   try {
     return { state: 'sent', item: await send() }
   } catch (error) {
     if (!isUnanswered(error) || !noted) return { state: 'failed', error, lost: lost ?? null }
     const failedAt = clock.now()
-    const isSlow = failedAt - leftAt >= SLOW_MS
-    const mine = { work, before: noted.before, ...(isSlow && { busyUntil: failedAt + 2 * LOOKING_MS }) }
+    const waited = failedAt - leftAt
+    const isSlow = waited >= SLOW_MS
+    const mayBeBusy = isSlow || (isNetworkFailure(error) && waited >= BEGUN_MS)
+    const mine = { work, before: noted.before, ...(mayBeBusy && { busyUntil: failedAt + 2 * LOOKING_MS }) }
     const end = isSlow ? failedAt + LOOKING_MS : 0
     const item = await lookUntil(end, clock, () => find(mine)).catch(() => undefined)
     return item === undefined ? { state: 'failed', error, lost: mine } : { state: 'sent', item }
