@@ -54,6 +54,8 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
       },
 
       async setUnread(ref, on) {
+        // Whoever marks it after opening it wants to find it marked.
+        if (on) opened.delete(ref)
         if (get().flags.unread.includes(ref) === on) return
         const mark = (flags: ChatFlags): ChatFlags => {
           const others = flags.unread.filter(one => one !== ref)

@@ -132,6 +132,15 @@ test('what another device has chosen is read anew, and until then nothing can be
   await chat.getState().openConversation(ref)
   await late
   await eventually(async () => expect((await storedSettings(chat)).chatFlags).toEqual({ unread: [] }))
+
+  // Opened and then marked here, while the marks are being read.
+  const other = chat.getState().conversations.find(row => row.conversation_id !== ref)!.conversation_id
+  office.workspace.faults.add({ path: '/api/profile', delay: 20, times: 1 })
+  const slow = flags.getState().load()
+  await chat.getState().openConversation(other)
+  await Promise.all([slow, flags.getState().setUnread(other, true)])
+  await flags.getState().load()
+  expect(flags.getState().flags).toEqual({ unread: [other] })
 })
 
 test('nothing of one account holds in another', async () => {
