@@ -12,6 +12,17 @@ function wayBack(): readonly Element[] {
   return [at, around, ...((layer && waysBack.get(layer)) ?? [])].filter(place => !!place)
 }
 
+/** Fields that were drawn anew, each with the one in its place. */
+const successors = new WeakMap<Element, Element>()
+
+/** Whoever wants to give the focus back to a field that was drawn anew gives it to the new one. */
+export const succeed = (field: Element, before: Element) => void successors.set(before, field)
+
+function asItIsNow(place: Element): Element {
+  const successor = successors.get(place)
+  return successor ? asItIsNow(successor) : place
+}
+
 /**
  * Moves the focus into a layer that opens, and back to where it was when the layer goes. What had it may be gone by then:
  * a button that only stood there while it had the focus, or the menu that led here.
@@ -33,8 +44,9 @@ export function useFocusInside(content: { current: HTMLElement | null }): void {
         const lost = document.activeElement === document.body && !element.isConnected
         const asked = takeTurn()
         const left = placeLeft(places)
-        const nextRow = !before[0]?.isConnected && left && controlOfNextRow(left)
-        const place = asked || nextRow || before.find(one => one.isConnected)
+        const back = before.map(asItIsNow)
+        const nextRow = !back[0]?.isConnected && left && controlOfNextRow(left)
+        const place = asked || nextRow || back.find(one => one.isConnected)
         if (lost && place instanceof HTMLElement) place.focus({ preventScroll: true })
       })
   }, [before, places, content])
@@ -50,7 +62,7 @@ export function takeFocus(element: HTMLElement): void {
 }
 
 function takeTurn(): HTMLElement | null {
-  const next = inTurn
+  const next = inTurn && (asItIsNow(inTurn) as HTMLElement)
   // Another dialog may lie below.
   if (!next || (next.isConnected && next.closest('[inert]'))) return null
   inTurn = null
