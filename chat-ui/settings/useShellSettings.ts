@@ -1,9 +1,9 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ShellSettings } from '../../common/records.ts'
 import { createLoads } from '../../chat-core/chat/accountChange.ts'
 import { sameValue } from '../../chat-core/values.ts'
 import { useHost } from '../host.tsx'
-import { useInterval } from '../shell/activity.ts'
+import { useAppActive, useInterval } from '../shell/activity.ts'
 
 const LOOK_MS = 400
 
@@ -16,12 +16,19 @@ export function useDesktopValue<Value>(ask: (() => Promise<Value>) | undefined) 
   const [looks] = useState(() => createLoads(() => () => true))
   const take = (now: Value | undefined) =>
     now !== undefined && setValue(before => (sameValue(before, now) ? before : now))
-  const look = (failed: (error: unknown) => void) => void (ask && looks.newest(ask).then(take, failed))
+  const isLooking = useRef(false)
+  async function look(failed: (error: unknown) => void) {
+    // Asked again and again before it has answered, a busy desktop would never be heard.
+    if (!ask || isLooking.current) return
+    isLooking.current = true
+    await looks.newest(ask).then(take, failed)
+    isLooking.current = false
+  }
   const lookFirst = useEffectEvent(() => look(error => console.warn('The desktop doesn\'t tell its settings', error)))
-  useEffect(() => lookFirst(), [])
+  useEffect(() => void lookFirst(), [])
   // The first one has told of a desktop that doesn't answer.
-  const lookAgain = () => look(() => {})
-  useInterval(ask !== undefined, LOOK_MS, lookAgain)
+  const lookAgain = () => void look(() => {})
+  useInterval(useAppActive() && ask !== undefined, LOOK_MS, lookAgain)
 
   async function change(shown: Value | null, send: () => Promise<Value>): Promise<Value> {
     setValue(shown)
