@@ -202,6 +202,9 @@ test('what was unread before is no news, however it comes into the list', () => 
   // Reading makes room for what a full list has left out.
   look(4, [item('newest', 4)], { isCut: true })
   expect(look(4.5, [item('left out', 3.5), item('newer', 4.2)]).fresh).toEqual(['newer'])
+  // Who never reads everything hears of what is listed a little later than its time, too.
+  look(4.6, [item('newest', 4), old], { isCut: true })
+  expect(look(4.8, [item('listed late', 4.5), old], { isCut: true }).fresh).toEqual(['listed late'])
 
   look(5, [], { isSilent: true })
   expect(look(6, [item('during the pause', 5.5)]).fresh).toEqual([])
