@@ -29,6 +29,8 @@ export async function runAdapter(): Promise<void> {
   const server = new Server({ name: CONNECTION_NAME, version: '1' }, { capabilities: { tools: {} } })
   server.setRequestHandler(ListToolsRequestSchema, () => ({ tools }))
   server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal, _meta: meta }) => {
+    // It came together with the call.
+    if (signal.aborted) return failed('Kallet er avbrutt.')
     const stopNotes = meta?.progressToken === undefined ? null : noteProgress(server, meta.progressToken)
     const name = randomUUID()
     const call = callApp(connection, name, { tool: params.name, arguments: params.arguments ?? {} })

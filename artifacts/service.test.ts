@@ -95,6 +95,8 @@ test('a call that its agent takes back begins no change, and one whose agent has
     await takeBack()
   }
   expect(await call(key, 'artifacts_patch', append, { name: 'a1' })).toEqual({ error: { message: 'Kallet er avbrutt.' } })
+  await takeBack()
+  expect(await call(key, 'artifacts_patch', append, { name: 'a1' })).toEqual({ error: { message: 'Kallet er avbrutt.' } })
   expect(await readText()).not.toContain(text)
 
   // The new version goes in first, then its title: a change that has begun is made whole.

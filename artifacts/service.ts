@@ -40,6 +40,8 @@ type Options = {
 const LARGEST_CALL = 32 * 1024 * 1024
 /** Then the thread gives its memory back. */
 const IDLE = 60_000
+/** Two messages that an agent's program sends one after the other may change places for so long. */
+const OVERTAKING = 60_000
 const changedText = 'Kontoen er endret.'
 const reconnectText = `${changedText} Trykk «Koble til Kiro» under Artifacts i Zelto Chat, og start agenten på nytt.`
 
@@ -53,7 +55,7 @@ export async function createArtifactService(options: Options) {
   let keys: Key[] = []
   let thread: ToolThread | null = null
   const calls = new Map<number, Call>()
-  /** From the first byte of a call on, by the name that its agent's program gave it. */
+  /** From the first that is heard of a call, by the name that its agent's program gave it. */
   const begun = new Map<string, Progress>()
   let callCount = 0
   let rest: NodeJS.Timeout | undefined
@@ -75,11 +77,10 @@ export async function createArtifactService(options: Options) {
       const key = keyOf(asked.headers.authorization)
       if (!key || key.context !== contextNow()) throw new Error(reconnectText)
       if (asked.method === 'DELETE') {
-        const taken = begun.get(name)
-        if (taken) taken.isCancelled = true
+        takeBack(name)
         return send(200, '{}')
       }
-      const progress: Progress = { isCancelled: false, hasWritten: false }
+      const progress = begun.get(name) ?? { isCancelled: false, hasWritten: false }
       if (name) begun.set(name, progress)
       send(200, await run(await readBody(asked), key, progress))
     } catch (error) {
@@ -87,6 +88,14 @@ export async function createArtifactService(options: Options) {
     } finally {
       if (asked.method === 'POST') begun.delete(name)
     }
+  }
+
+  function takeBack(name: string): void {
+    const call = begun.get(name)
+    if (call) return void (call.isCancelled = true)
+    // It has overtaken its call, or comes after the end of it.
+    begun.set(name, { isCancelled: true, hasWritten: false })
+    setTimeout(() => begun.delete(name), OVERTAKING).unref()
   }
 
   const contextNow = () => JSON.stringify(context())

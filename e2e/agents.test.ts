@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport, type StdioServerParameters } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { expect, onTestFinished } from 'vitest'
-import { people, signIn, test } from './support/app.ts'
+import { fault, people, signIn, test } from './support/app.ts'
 import { press } from './support/page.ts'
 
 /** Starts what the app has written for Kiro, and answers how to call its tools. */
@@ -14,8 +14,8 @@ async function startAgent(home: string) {
   const client = new Client({ name: 'test', version: '1' })
   await client.connect(new StdioClientTransport(mcpServers['zelto-artifacts-chat']!))
   onTestFinished(() => client.close())
-  return async (name: string, given: object) => {
-    const { content } = await client.callTool({ name, arguments: { ...given } }, undefined, { timeout: 60_000 })
+  return async (name: string, given: object, timeout = 60_000) => {
+    const { content } = await client.callTool({ name, arguments: { ...given } }, undefined, { timeout })
     return (content as { text: string }[]).map(({ text }) => text)
   }
 }
@@ -37,6 +37,11 @@ test('an agent outside works on a plan while the person watches, until the compa
   await call('artifacts_claim', { file_id, agent: 'a1' })
   expect(await call('artifacts_claim', { file_id, agent: 'a2' }))
     .toEqual(['Ingen ledige steg på denne siden.', '{"code":"none_free"}'])
+  // An agent that gives up on a call tells us, and may make it again.
+  await fault({ path: `/files/${file_id}`, method: 'GET', delay: 800, times: 1 })
+  await expect(call('artifacts_progress', { file_id, agent: 'a1', step: 'pakk', note: 'Glemt' }, 200)).rejects.toThrow()
+  await page.waitForTimeout(1500)
+  expect((await call('artifacts_read', { file_id })).join()).not.toContain('Glemt')
   await call('artifacts_open', { file_id })
   await page.frameLocator('iframe').getByText('a1').first().waitFor()
 
