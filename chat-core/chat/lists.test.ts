@@ -87,6 +87,12 @@ test('whoever is let into a company while the app runs has it soon, and keeps it
   await state().renewCompanies()
   // Nothing is drawn again for whoever only looks in.
   expect(state().companies).toBe(known)
+  // A server that has forgotten all companies for a moment takes nobody's conversations away.
+  const listed = refs(silje)
+  faults.add({ path: '/api/companies', status: 200, body: { companies: [] }, times: 1 })
+  await state().renewCompanies()
+  await state().refreshConversations()
+  expect([companies(), state().company, refs(silje)]).toEqual([['solbakken'], 'solbakken', listed])
   core.db.run("INSERT INTO employees (email, company) VALUES (?, 'fjordfrakt')", SILJE)
   // She hears of its conversations first, and nobody can say yet what company that is.
   faults.add({ path: '/api/companies', status: 503 })
@@ -114,6 +120,11 @@ test('whoever is let into a company while the app runs has it soon, and keeps it
   core.db.run("INSERT INTO employees (email, company) VALUES (?, 'fjordfrakt')", SILJE)
   await state().renewCompanies()
   expect(refs(silje)).toContain(ref)
+
+  core.db.run('DELETE FROM employees WHERE email = ?', SILJE)
+  await state().renewCompanies()
+  await state().refreshConversations()
+  expect(refs(silje).filter(one => companyOf(one) !== 'direct')).toEqual([])
 })
 
 test('a row whose company isn\'t mine goes once the server has said so, and asks no more than once a minute', async () => {

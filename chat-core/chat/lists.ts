@@ -66,6 +66,8 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
       const known = get().companies
       const counts = new Map(known.map(({ slug, unread }) => [slug, unread === undefined ? {} : { unread }]))
       const companies = normalizeCompanies(rows).map(company => ({ ...company, ...counts.get(company.slug) }))
+      // Nobody is out of all of them for a server that names none for a moment: each one's list says so, too.
+      if (companies.length === 0 && known.length > 0 && get().companiesKnown) throw emptyAnswer('companies')
       // In a new account the newest conversation decides. Before its list is here nothing is chosen, or the company would
       // change under the hands of whoever has begun something by then.
       const company = get().company && pickCompany(companies, get().company)
