@@ -122,8 +122,11 @@ test('an answer that comes late names its event', async () => {
   await answerAndLeave(() => chat.getState().selectCompany('fjordfrakt'))
   expect([calendar().notice, told()]).toEqual([null, [`${name}: Kunne ikke svare. Prøv igjen.`]])
   await chat.getState().selectCompany('solbakken')
+  // An answer to another event takes away nothing of this one.
+  await calendar().answer('besok', 'accepted')
+  expect(told()).toContain(`${name}: Kunne ikke svare. Prøv igjen.`)
   await calendar().answer('messe', 'declined')
-  expect(told()).toEqual([])
+  expect(told()).not.toContain(`${name}: Kunne ikke svare. Prøv igjen.`)
 })
 
 test.each<[string, CalendarView, (calendar: CalendarState) => void]>([

@@ -147,7 +147,7 @@ export function createCalendarStore(chat: ChatStore, { notices }: { notices: Not
         ({ text: get().openUid === uid ? text : `${title}: ${text}`, tone })
       const done = () => ({ answering: get().answering === uid ? null : get().answering })
       set({ answering: uid, notice: null })
-      const tellFailure = failureTeller(chat, notices, calendarPlace(company))
+      const tellFailure = failureTeller(chat, notices, calendarPlace(company), `${calendarPlace(company)} ${uid}`)
       try {
         await answerCalendarEvent(client(), company, uid, partstat)
         if (!isCurrent()) return
