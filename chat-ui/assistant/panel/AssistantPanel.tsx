@@ -200,7 +200,10 @@ function Talk({ panel, showsHistory, onOpen }: {
       <Rows key={conversation} onChange={follows} hint={!voiceError && history === 'here'} />
       <ErrorLine text={voiceError ?? error} onRetry={!voiceError && history === 'failed' ? openAgain : undefined} />
       <span className={styles.sent}><LiveText text={sent ? `Sendt til ${sent.recipient}.` : ''} /></span>
-      <div aria-live="polite">{draft && <DraftApprovalCard draft={draft} sending={sending} />}</div>
+      <div aria-live="polite">
+        {/* Another text is another button, even in the same place. */}
+        {draft && <DraftApprovalCard key={`${draft.draft_id} ${draft.version}`} draft={draft} sending={sending} />}
+      </div>
     </div>
   )
 }

@@ -23,6 +23,7 @@ export function DraftApprovalCard({ draft, sending }: { draft: VoiceDraft; sendi
         <PrimaryPillButton
           label={sending ? 'Sender …' : 'Send'}
           aria-label={`Send til ${recipient}`}
+          data-costly
           disabled={sending}
           onPress={() => void voice.getState().confirm()}
         />

@@ -60,6 +60,7 @@ export function MailComposer({ floating }: { floating: boolean }) {
                 label={isSending ? 'Sender' : 'Send'}
                 size={40}
                 data-testid="mail-send"
+                data-costly={isBack || undefined}
                 className={canSend ? styles.ready : undefined}
                 disabled={!canSend}
                 onPress={send}
@@ -80,7 +81,13 @@ export function MailComposer({ floating }: { floating: boolean }) {
       </ScrollArea>
       {floating && (
         <footer className={styles.footer}>
-          <PrimaryPillButton label={isSending ? 'Sender…' : 'Send'} disabled={!canSend} onPress={send} />
+          <PrimaryPillButton
+            label={isSending ? 'Sender…' : 'Send'}
+            // It comes where the one before was sent.
+            data-costly={isBack || undefined}
+            disabled={!canSend}
+            onPress={send}
+          />
           <IconButton icon="delete" label="Forkast" size={40} onPress={drop} />
         </footer>
       )}
