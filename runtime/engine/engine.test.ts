@@ -331,6 +331,30 @@ test('opens what a frame may open, and tells nobody of anything else', async () 
   await vi.waitFor(() => expect(opened).toEqual(['https://example.com/allow-popups#a']))
 })
 
+test('has nothing before its page, and the mouse’s “back” leaves the frames where they are', async () => {
+  const session = await page.context().newCDPSession(page)
+  const history = async () => (await session.send('Page.getNavigationHistory')).entries.map(({ url }) => new URL(url).pathname)
+  expect(await history()).toEqual(['/index.html'])
+  await page.evaluate(() => {
+    document.body.innerHTML = '<iframe style="display: block; margin-top: 100px"></iframe>'
+    document.querySelector('iframe')!.srcdoc = '<a href="#2">2</a>'
+  })
+  await page.frameLocator('iframe').getByRole('link').click()
+  await vi.waitFor(async () => expect(await history()).toHaveLength(2))
+  const place = () => page.evaluate(() => document.querySelector('iframe')!.contentWindow!.location.hash)
+  const goBack = async (y: number) => {
+    const press = { x: 20, y, button: 'back', clickCount: 1 } as const
+    await session.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed' })
+    await session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' })
+  }
+  await goBack(20)
+  await page.waitForTimeout(300)
+  expect(await place()).toBe('#2')
+  // The frame's own page can be left that way.
+  await goBack(120)
+  await vi.waitFor(async () => expect(await place()).toBe(''))
+})
+
 test('leaves it to the desktop process where links lead and whether a window closes', async () => {
   const wishes: string[] = []
   window.webContents.setWindowOpenHandler(({ url }) => {

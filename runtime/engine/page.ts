@@ -243,14 +243,21 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
     addEventListener('beforeunload', event => event.preventDefault())
 
     // These keys open the engine's own windows and bars, which the app hasn't got, or load the page again unasked.
+    // Ctrl+Shift+C copies in other programs, and would open the engine's tools.
     handleLast('keydown', event => {
-      const { altKey, ctrlKey, key } = event
-      if (key === 'F5' || (ctrlKey && !altKey && 'ntosupjhdfgr'.includes(key.toLowerCase()))) event.preventDefault()
+      const { altKey, ctrlKey, shiftKey, key } = event
+      const letters = `ntosupjhdfgr${shiftKey ? 'c' : ''}`
+      const leadsAway = /^(F5|Browser(Back|Forward))$/.test(key) || (altKey && /^Arrow(Left|Right)$/.test(key))
+      if (leadsAway || (ctrlKey && !altKey && letters.includes(key.toLowerCase()))) event.preventDefault()
+    })
+    // The mouse's buttons for "back" and "forward" would lead a frame to where it was, wherever they are pressed.
+    handleLast('mouseup', event => {
+      if (event.button > 2) event.preventDefault()
     })
   }
 
   /** Calls `listener` after all of the page's own, which then don't see what it prevents. */
-  function handleLast<K extends 'click' | 'auxclick' | 'contextmenu' | 'keydown'>(type: K, listener: (event: WindowEventMap[K]) => void) {
+  function handleLast<K extends 'click' | 'auxclick' | 'contextmenu' | 'keydown' | 'mouseup'>(type: K, listener: (event: WindowEventMap[K]) => void) {
     const moveToEnd = () => {
       removeEventListener(type, listener)
       addEventListener(type, listener)

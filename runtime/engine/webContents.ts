@@ -277,6 +277,8 @@ export class PageContents extends EventEmitter<PageEvents> implements WebContent
     const { errorText } = await this.#navigate(session, url)
     if (errorText) throw new Error(`${errorText} (${url})`)
     await finished
+    // Nothing may lead back to the blank page that the window opened with.
+    this.#attempt(() => session.send('Page.resetNavigationHistory'))
   }
 
   /** Makes the page see a light or a dark system; null shows it the real one. */
