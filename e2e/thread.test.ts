@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { people, signIn, test } from './support/app.ts'
 import { composer, holdBack, message, openConversation, press, pressBeside, untilStill, write } from './support/page.ts'
 
@@ -57,6 +57,32 @@ test('years of messages can be read back without a jump, and one press leads to 
   await write(page, 'Enig i det der oppe')
   await message(page, 'Enig i det der oppe').waitFor()
   await expect.poll(fromEnd).toBeLessThan(2)
+})
+
+test('a long stretch of messages is copied whole, from a click to a click with Shift', async ({ openApp }) => {
+  const [ingrid] = people()
+  const { page } = await openApp()
+  await signIn(page, ingrid!)
+  await openConversation(page, 'Drift')
+  const words = list(page).locator('[data-row^="m-"]').getByText(/\w[.?!]/)
+  const placeOf = (text: Locator) => text.evaluate(one => Number(one.closest('[data-row]')!.getAttribute('data-row')!.slice(2)))
+  await write(page, 'Hit skal det kopieres.')
+  await list(page).getByText('Hit skal det kopieres.').click()
+  const newest = await placeOf(words.last())
+  await list(page).hover()
+  await expect.poll(async () => {
+    await page.mouse.wheel(0, -3000)
+    return placeOf(words.first())
+  }, { interval: 20 }).toBeLessThan(newest - 450)
+  await reading(page)
+  const oldest = await placeOf(words.first())
+  await words.first().click({ modifiers: ['Shift'] })
+  await page.keyboard.press('Control+c')
+
+  await composer(page).focus()
+  await page.keyboard.press('Control+v')
+  const lines = async () => (await composer(page).inputValue()).split('\n').length
+  await expect.poll(lines).toBeGreaterThan(newest - oldest)
 })
 
 test('a thread opens at the first unread message, and its messages can be answered and changed', async ({ openApp }) => {
