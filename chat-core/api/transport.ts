@@ -3,7 +3,8 @@ export type Transport = (url: string, init: RequestInit) => Promise<Response>
 
 export type UploadProgress = (sentBytes: number, totalBytes: number) => void
 
-export const defaultTransport: Transport = (url, init) => fetch(url, init)
+/** The engine keeps no answer: it would write each one to the disk, to delete it at once. */
+export const defaultTransport: Transport = (url, init) => fetch(url, { cache: 'no-store', ...init })
 
 /** `fetch` can't tell how far an upload has come, so uploads that show it take the older request object. */
 export function progressFetcher(onProgress: UploadProgress, fallback: Transport = defaultTransport): Transport {

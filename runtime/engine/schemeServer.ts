@@ -5,6 +5,7 @@ import {
   createSecureServer,
   type IncomingHttpHeaders,
   type OutgoingHttpHeaders,
+  type ServerHttp2Session,
   type ServerHttp2Stream,
 } from 'node:http2'
 import type { AddressInfo } from 'node:net'
@@ -57,6 +58,7 @@ export async function startSchemeServer(
     session.setLocalWindowSize?.(16 << 20)
     // A page that goes away resets its connection; its streams have told their requests already.
     session.on('error', () => session.destroy())
+    closeWhenIdle(session)
   })
   server.on('stream', (stream, headers) => void answer(stream, headers))
 
@@ -167,6 +169,23 @@ export async function startSchemeServer(
     close: () => void server.close(),
   }
 }
+
+/** The engine keeps a connection to each host it ever asked, and every artifact page is a host of its own. */
+function closeWhenIdle(session: ServerHttp2Session): void {
+  let open = 0
+  const wait = () => setTimeout(() => session.close(), IDLE_MS).unref()
+  let closing = wait()
+  session.on('stream', stream => {
+    open++
+    clearTimeout(closing)
+    stream.once('close', () => {
+      if (--open === 0 && !session.closed) closing = wait()
+    })
+  })
+  session.once('close', () => clearTimeout(closing))
+}
+
+const IDLE_MS = 60_000
 
 /** What the engine adds for its connection to this server; a request of an own scheme has none of it. */
 const ENGINE_HEADERS = new Set(['cookie', 'accept-encoding', 'priority', PASS_HEADER])
