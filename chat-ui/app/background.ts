@@ -88,8 +88,14 @@ export function useNewsPolling(active: boolean, reading: boolean): void {
   useEffect(() => {
     // Who follows nobody any more has no news.
     if (isKnown && !companies) feedUnread.getState().reset()
-    if (active || !reading) countNow()
-  }, [feedUnread, isKnown, companies, active, reading])
+    countNow()
+  }, [feedUnread, isKnown, companies])
+  useEffect(() => {
+    if (active) countNow()
+  }, [active])
+  useEffect(() => {
+    if (!reading) countNow()
+  }, [reading])
   useInterval(active && companies !== '', NEWS_INTERVAL_MS, count)
 }
 
