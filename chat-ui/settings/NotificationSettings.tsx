@@ -11,6 +11,7 @@ import { sendTestPush } from '../../chat-core/notifications/push.ts'
 import type { OverlayProps } from '../../chat-core/shell/shell.ts'
 import { useHost } from '../host.tsx'
 import { ErrorLine, PrimaryPillButton, RadioGroup, Sheet, Text } from '../kit/index.ts'
+import { useComeBack } from '../shell/activity.ts'
 import { useChat, useStores } from '../stores.tsx'
 import { useClock } from '../useToday.ts'
 import {
@@ -108,6 +109,8 @@ function usePrefs(level: Level) {
   const { prefs, loaded, loading, error } = useStore(notificationSettings)
   const [isFresh, setFresh] = useState(false)
   useEffect(() => void notificationSettings.getState().load().then(() => setFresh(true)), [notificationSettings])
+  // They may have been at their phone.
+  useComeBack(() => void notificationSettings.getState().load())
 
   async function save(change: (stored: NotificationPrefs) => NotificationPrefs): Promise<void> {
     const saved = await notificationSettings.getState().save(change)
