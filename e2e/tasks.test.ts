@@ -36,7 +36,7 @@ test('a message becomes a task that others can open, and an agent follows what a
   await browser.getByText('Ansvarlig: Hanne Dahl').waitFor()
 
   await press(created, 'Legg lenke i meldingsfeltet')
-  await expect.poll(() => composer(page).inputValue()).toMatch(/^Følg opp Kafé Måken .*\nhttps:.*\/tasks\?/)
+  await expect.poll(() => composer(page).inputValue()).toMatch(/^Halvskrevet\nFølg opp Kafé Måken .*\nhttps:.*\/tasks\?/)
   await page.keyboard.press('Control+z')
   await expect.poll(() => composer(page).inputValue()).toBe('Halvskrevet')
 

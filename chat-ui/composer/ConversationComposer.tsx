@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { Conversation, ConversationRef, Message } from '../../chat-core/api/types.ts'
+import { below } from '../../chat-core/chat/drafts.ts'
 import { isSecureConversation, mayBeSecure, mentionsAssistant } from '../../chat-core/secure/conversations.ts'
 import { displayNameFromEmail } from '../../chat-core/text/names.ts'
 import { answeredText } from '../../chat-core/text/quoting.ts'
@@ -41,7 +42,7 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   const people = usePeople()
   const screenshots = useScreenshots(ref)
   const prompts = useStore(composer, state => state.prompts)
-  const replacement = useStore(composer, state => state.replacement)
+  const prompt = useStore(composer, state => state.prompt)
   const input = useRef<ComposerHandle>(null)
   const foot = useRef<HTMLElement>(null)
 
@@ -62,15 +63,15 @@ export function ConversationComposer({ conversation: ref }: { conversation: Conv
   })
 
   useEffect(() => {
-    if (!replacement) return
+    if (!prompt) return
     // While React is at work it would set the field's value itself, and so take the way back.
     queueMicrotask(() => {
-      const text = input.current && composer.getState().takeReplacement(ref)
-      if (!text) return
-      input.current?.replace(text)
+      const added = input.current && composer.getState().takePrompt(ref)
+      if (!added) return
+      input.current?.replace(below(chat.getState().drafts.getState().texts[ref] ?? '', added))
       input.current?.focus()
     })
-  }, [composer, ref, replacement])
+  }, [chat, composer, ref, prompt])
 
   function cancel() {
     if (editing) composer.getState().setEditing(null)

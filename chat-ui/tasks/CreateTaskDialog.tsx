@@ -117,7 +117,7 @@ function CreatedTask({ about, conversation, link, task, title, onClose }: {
   function share() {
     if (!task.canShare()) return setError('Samtalen er endret. Åpne oppgaven og del lenken i riktig samtale.')
     onClose()
-    composer.getState().replaceDraft(conversation.conversation_id, `${title.trim()}\n${link}`)
+    composer.getState().addPrompt(conversation.conversation_id, `${title.trim()}\n${link}`)
   }
   return (
     <Sheet dialog size="wide" role="dialog" accessibilityLabel="Oppgaven er opprettet" onClose={onClose}>
