@@ -25,8 +25,8 @@ const KEY = 'chatFlags'
 
 export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Profile }): ChatFlagsStore {
   const question = createQuestion()
-  /** Conversations that were opened while the marks were being read: those are over. */
-  const opened = new Set<ConversationRef>()
+  /** Conversations that were opened while the marks are being read: theirs are over. Null: nobody reads. */
+  let opened: Set<ConversationRef> | null = null
   const store = createStore<ChatFlagsState>()((set, get) => {
     const changes = createOptimisticChanges<ChatFlags>(chat.getState, {
       read: () => get().flags,
@@ -39,13 +39,14 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
       async load() {
         const { client, session } = chat.getState()
         if (!session) return question.drop()
-        opened.clear()
+        opened ??= new Set()
         await question.ask(async isWanted => {
           try {
             const settings = await profile.readSettings(client)
             if (!isWanted()) return
             set({ flags: keepSame(get().flags, changes.keepIn(KEY, flagsOf(settings))), error: null })
-            for (const ref of opened) void get().setUnread(ref, false)
+            opened?.forEach(ref => void get().setUnread(ref, false))
+            opened = null
           } finally {
             // Only marks are missing, and every change works on what the server has.
             if (isWanted()) set({ loaded: true })
@@ -55,7 +56,7 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
 
       async setUnread(ref, on) {
         // Whoever marks it after opening it wants to find it marked.
-        if (on) opened.delete(ref)
+        if (on) opened?.delete(ref)
         if (get().flags.unread.includes(ref) === on) return
         const mark = (flags: ChatFlags): ChatFlags => {
           const others = flags.unread.filter(one => one !== ref)
@@ -79,11 +80,12 @@ export function createChatFlagsStore(chat: ChatStore, { profile }: { profile: Pr
 
   onAccountChange(chat, () => {
     store.setState(nothing)
+    opened = null
     void store.getState().load()
   })
   chat.subscribe(({ activeId }, before) => {
     if (!activeId || activeId === before.activeId) return
-    opened.add(activeId)
+    opened?.add(activeId)
     void store.getState().setUnread(activeId, false)
   })
   return store

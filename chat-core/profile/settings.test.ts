@@ -128,9 +128,11 @@ test('what another device has chosen is read anew, and until then nothing can be
   await phone.flags.getState().setUnread(ref, false)
   await flags.getState().load()
   await phone.flags.getState().setUnread(ref, true)
+  office.workspace.faults.add({ path: '/api/profile', delay: 200, times: 1 })
   const late = flags.getState().load()
   await chat.getState().openConversation(ref)
-  await late
+  // Somebody leaves the window for a moment, and comes back.
+  await Promise.all([late, flags.getState().load()])
   await eventually(async () => expect((await storedSettings(chat)).chatFlags).toEqual({ unread: [] }))
 
   // Opened and then marked here, while the marks are being read.
