@@ -163,6 +163,21 @@ test.each<[string, CalendarView, (calendar: CalendarState) => void]>([
   }
 })
 
+test('a month whose last week shows today is no month of today', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-03-30T07:00:00Z') })
+  try {
+    const { calendar } = await openCalendar()
+    calendar().setView('month')
+    const months = ([1, 1, -1, -1, -1] as const).map(way => {
+      calendar().step(way)
+      return calendarAnchor(calendar())
+    })
+    expect(months).toEqual(['2027-04-01', '2027-05-01', '2027-04-01', '2027-03-30', '2027-02-01'])
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test('one odd event hides none of the others', async () => {
   const { calendar } = await openCalendar()
   const good = { uid: 'a', start: '2026-01-05T10:00:00', end: '2026-01-05T11:00:00' }

@@ -94,9 +94,10 @@ export function createCalendarStore(chat: ChatStore, { notices }: { notices: Not
     step(direction) {
       const { timezone, view } = get()
       const day = calendarStep(view, calendarAnchor(get()), direction)
-      const { from, to } = calendarViewRange(view, day)
       const today = calendarToday(timezone)
-      get().setAnchor(from <= today && today <= to ? today : day)
+      // A month also shows some days of the next one.
+      const isOfToday = calendarViewRange(view, day).from === calendarViewRange(view, today).from
+      get().setAnchor(isOfToday ? today : day)
     },
 
     today() {
