@@ -36,10 +36,13 @@ export type IncomingActions = {
 
 export type OutgoingActions = {
   /**
-   * Rings everybody else in a conversation, and answers my seat. Rejects with a text for the person. Where `goesOn` answers
-   * false by then, nobody is rung any more, and the answer is null.
+   * Rings everybody else in a conversation, and answers the call with my seat in it. Rejects with a text for the person.
+   * Where `goesOn` answers false by then, nobody is rung any more, and there is no seat.
    */
-  place(ref: ConversationRef, options?: { withVideo?: boolean; goesOn?: () => boolean }): Promise<MeetingJoin | null>
+  place(
+    ref: ConversationRef,
+    options?: { withVideo?: boolean; goesOn?: () => boolean },
+  ): Promise<{ call: OutgoingCall; join: MeetingJoin | null }>
   /** Answers false when the server can't be asked. */
   pollOutgoing(): Promise<boolean>
   /** Rings those again who didn't answer. */

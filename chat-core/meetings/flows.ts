@@ -22,6 +22,8 @@ export type MeetingFlows = ReturnType<typeof createMeetingFlows>
 export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls: CallsStore; meetings: MeetingsStore }) {
   /** The meeting that was left last. A ring into it that was asked for just before may still begin. */
   let left = ''
+  /** My own call until we know of it, which may be later than those whom it rings. */
+  let placing: Promise<OutgoingCall | null> | null = null
 
   /** One start at a time: a second call would ring where nobody could end it. */
   async function start(ref: ConversationRef, kind: CallKind, begin: () => Promise<void>): Promise<void> {
@@ -51,8 +53,14 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
         const isJoining = calls.getState().answering !== null || (pending !== null && joining)
         return !isJoining && (!active || active.join.token === seat)
       }
-      const join = await calls.getState().place(ref, { withVideo: video, goesOn: isStillFree })
-      if (join) meetings.getState().adopt(join, { video })
+      const placed = calls.getState().place(ref, { withVideo: video, goesOn: isStillFree })
+      placing = placed.then(({ call }) => call, () => null)
+      try {
+        const { join } = await placed
+        if (join) meetings.getState().adopt(join, { video })
+      } finally {
+        placing = null
+      }
     })
 
   /** Makes a room for a group, and posts the way there. */
@@ -81,10 +89,11 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
   }
 
   /** Two who ring each other and both answer have changed rooms. One of them goes back, unless they have left meanwhile. */
-  async function findEachOther(mine: OutgoingCall, theirs: IncomingCall, media: JoinMedia): Promise<void> {
+  async function findEachOther(own: OutgoingCall | typeof placing, theirs: IncomingCall, media: JoinMedia): Promise<void> {
     const seat = meetings.getState().active?.join.token
     const isStillThere = () => seat !== undefined && meetings.getState().active?.join.token === seat
-    if (!await calls.getState().isAwaitedIn(mine, theirs, isStillThere)) return
+    const mine = await own
+    if (!mine || !isMutual(mine, theirs) || !await calls.getState().isAwaitedIn(mine, theirs, isStillThere)) return
     try {
       await meetings.getState().join(mine.code, mine.company, media, isStillThere)
     } catch (error) {
@@ -139,10 +148,10 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
 
     /** A call that can't be joined here is opened by `openPage`, if there is one; the failure is told all the same. */
     async answer(call: IncomingCall, kind: CallKind, openPage?: OpenMeetingPage): Promise<void> {
-      const { answering, outgoing: mine } = calls.getState()
+      const { answering, outgoing } = calls.getState()
       if (answering) return
       calls.setState({ answering: { call, kind }, error: null })
-      const areBothRinging = isMutual(mine, call)
+      const mine = isMutual(outgoing, call) ? outgoing : placing
       try {
         const answer = await calls.getState().answer(call)
         if (!answer.ok) throw new Error(answer.reason)
@@ -150,7 +159,7 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
         const video = kind === 'video'
         try {
           await meetings.getState().join(code, company, { video })
-          if (areBothRinging) void findEachOther(mine!, call, { video })
+          void findEachOther(mine, call, { video })
         } catch (failure) {
           await openPage?.(account.baseUrl, { code, company, answer: video ? 'video' : 'lyd' })
           // The page has a microphone of its own, and nobody shall be heard in two meetings.

@@ -116,6 +116,28 @@ test.each([
   stop()
 })
 
+test.each([
+  ['one of them', false],
+  ['both', true],
+])('two who ring each other meet also where %s answered before their own call was placed', async (_who, areBothLate) => {
+  const people = await Promise.all([[INGRID, JONAS], [JONAS, INGRID]].map(async ([me, other]) => {
+    const wire = createWire(office.workspace, me!)
+    const one = await open(me!, { fetch: wire.fetch })
+    const placeLate = await wire.hold('/mote/calls', () => one.flows.startMeeting(directWith(one.chat, other!), 'audio'))
+    return { ...one, placeLate }
+  }))
+  const calls = await Promise.all(people.map(ringing))
+  const [place] = calls.map(({ code }) => code).toSorted()
+  // Whoever is rung from there has left a room of their own.
+  const guest = calls.findIndex(({ code }) => code === place)
+  if (!areBothLate) await people[guest]!.placeLate()
+  await Promise.all(people.map(({ flows }, index) => flows.answer(calls[index]!, 'audio')))
+  await Promise.all(people.map(({ placeLate }) => placeLate()))
+  const places = () => people.map(({ meetings }) => meetings.getState().active?.code)
+  await eventually(() => expect(places()).toEqual([place, place]))
+  for (const { stop } of people) stop()
+})
+
 test('whoever leaves before the two have met is not taken back', async () => {
   const { codeOf, forHer, forHim, here, ingrid, jonas, stop, there } = await ringEachOther()
   // Her own call rings for him.

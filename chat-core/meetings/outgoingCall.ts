@@ -139,27 +139,28 @@ export function createOutgoingCall(set: SetCalls, get: GetCalls, core: CallsCore
       const callees = await calleesIn(row, session)
       const company = row.company_slug || parseRef(ref).company || openCompany
       const title = row.display_title || row.title || 'Samtale'
-      const call: NewCall = { callees, withVideo, title, conversation: ref }
+      const wanted: NewCall = { callees, withVideo, title, conversation: ref }
       set({ error: null })
       let placed: PlacedCall
       try {
         placed = company === DIRECT
-          ? await callOutsideCompanies(session, call)
-          : await createCall(clientFor(session), company, call)
+          ? await callOutsideCompanies(session, wanted)
+          : await createCall(clientFor(session), company, wanted)
       } catch (error) {
         throw new Error(refusalText(error, 'Kunne ikke ringe'), { cause: error })
       }
       const { join, rings, ringSeconds } = placed
-      const { join_code: code } = join.room
+      const call: OutgoingCall = {
+        code: join.room.join_code, company: join.company, account: session, title, callees, withVideo, conversationId: ref,
+        rings, over: false,
+      }
       if (!isCurrent() || !goesOn()) {
-        void cancel({ account: session, company: join.company, code })
-        if (isCurrent()) return null
+        void cancel(call)
+        if (isCurrent()) return { call, join: null }
         throw new Error('Anropet er avsluttet.')
       }
-      show({
-        code, company: join.company, account: session, title, callees, withVideo, conversationId: ref, rings, over: false,
-      }, ringSeconds)
-      return join
+      show(call, ringSeconds)
+      return { call, join }
     },
 
     pollOutgoing,
