@@ -284,6 +284,17 @@ test('a mail that never left is not taken for an earlier one with the same words
   expect([await press(mail), await sentBy(mail, 'Ring meg')]).toEqual([true, 2])
 })
 
+test.each([[1, [true]], [2, [false, true]]])('a line that breaks %i times doubles no mail', async (times, pressed) => {
+  const { mail } = await openMail()
+  mail.getState().startCompose({ to: [JONAS], body: 'Fra toget' })
+  workspace.faults.add({ path: '/inbox/threads', cut: true, times })
+  workspace.faults.add({ path: '/messages/send', cut: true, times: 1 })
+  for (const isSent of pressed) {
+    expect([await press(mail), mail.getState().sendError]).toEqual([isSent, isSent ? null : NOT_SENT])
+  }
+  expect(await sentBy(mail, 'Fra toget')).toBe(1)
+})
+
 test('a slow mail server gets its time, and a dead line gives the text back at once', async () => {
   const { chat, mail, wire } = await openMail()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
