@@ -70,8 +70,10 @@ export function createArtifactLibrary(options: LibraryOptions) {
     return { ...page, html, document: stored && isCurrent ? withTitleOf(page.file, stored) : stored, versionId }
   }
 
-  const currentDocument = async ({ file_id: id, current_version_id: version }: DriveFile) =>
-    readArtifactDocument(await drive.downloadPage(id, version))
+  const currentDocument = async (file: DriveFile) => {
+    const stored = readArtifactDocument(await drive.downloadPage(file.file_id, file.current_version_id))
+    return stored && withTitleOf(file, stored)
+  }
 
   async function search({ q, limit, space_id: spaceId, summaries }: {
     q: unknown

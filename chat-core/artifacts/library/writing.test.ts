@@ -158,7 +158,8 @@ test('a page that a person has renamed keeps its name whatever agents do on it',
     await rename(title)
     await change()
     const { file, document } = await library.read(file_id)
-    expect([file.title, document!.title]).toEqual([title, title])
+    const { items: [found] } = await library.search({ q: title, summaries: 1 })
+    expect([file.title, document!.title, found!.document!.title]).toEqual([title, title, title])
   }
 })
 
