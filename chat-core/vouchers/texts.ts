@@ -119,10 +119,7 @@ export function voucherApprovalNotice({ state, message }: VoucherApproval): Vouc
     case 'failed':
       return { text: message || 'Godkjenningen ble ikke fullført. Prøv igjen.', tone: 'error' }
     case 'unclear':
-      return {
-        text: message || 'Vi fikk ikke svar, og vet ikke om bilaget er godkjent. Prøv igjen, så får vi vite det. Det bokføres bare én gang.',
-        tone: 'error',
-      }
+      return { text: message || 'Vi vet ikke om bilaget er godkjent. Prøv igjen, det bokføres bare én gang.', tone: 'error' }
   }
 }
 

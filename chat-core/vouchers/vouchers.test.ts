@@ -63,7 +63,7 @@ test('an approval that the server has is never called unsent, and pressing again
   await get().open(A)
   office.workspace.faults.add({ path: '/api/commands', method: 'POST', cut: true, times: 2 })
   await get().approve()
-  expect(get().notice?.text).toMatch(/^Vi fikk ikke svar, og vet ikke/)
+  expect(get().notice?.text).toMatch(/^Vi vet ikke om bilaget er godkjent/)
   // One lost answer isn't worth a word.
   office.workspace.faults.add({ path: '/api/commands', method: 'POST', cut: true, times: 1 })
   office.workspace.faults.add({ path: '/api/commands/', cut: true })
