@@ -19,8 +19,9 @@ export type NotificationSettingsState = {
   /**
    * Runs by itself when another account opens. Whoever shows the choices calls it first: on another device they may have
    * become others, and who presses a switch means what it shows. After a failure it goes on until there is an answer.
+   * `quietly`: what is shown can be changed meanwhile.
    */
-  load(): Promise<void>
+  load(about?: { quietly: boolean }): Promise<void>
   /** Changes the stored record, and shows it at once. Answers whether it was saved; a failure stands in `error`. */
   save(change: Change): Promise<boolean>
 }
@@ -44,9 +45,9 @@ export function createNotificationSettingsStore(
       loading: false,
       error: null,
 
-      async load() {
+      async load({ quietly } = { quietly: false }) {
         const { client, session } = chat.getState()
-        set({ loaded: false, loading: session !== null, error: null })
+        set({ loaded: quietly && get().loaded, loading: session !== null, error: null })
         if (!session) return question.drop()
         await question.ask(async isWanted => {
           try {

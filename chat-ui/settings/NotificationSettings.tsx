@@ -109,8 +109,8 @@ function usePrefs(level: Level) {
   const { prefs, loaded, loading, error } = useStore(notificationSettings)
   const [isFresh, setFresh] = useState(false)
   useEffect(() => void notificationSettings.getState().load().then(() => setFresh(true)), [notificationSettings])
-  // They may have been at their phone.
-  useComeBack(() => void notificationSettings.getState().load())
+  // The click that wakes the window may be one on a switch.
+  useComeBack(() => void notificationSettings.getState().load({ quietly: true }))
 
   async function save(change: (stored: NotificationPrefs) => NotificationPrefs): Promise<void> {
     const saved = await notificationSettings.getState().save(change)
