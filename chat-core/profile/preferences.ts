@@ -79,8 +79,8 @@ export function createChatPreferencesStore(
             await changes.make(key, changed, async client => {
               if (!client.session) throw new Error('not signed in')
               saved = await profile.profileSettingsUpdate(client, settings =>
-                // The stored record may have been changed on another device since it was read.
-                ({ ...settings, [key]: changed(clean(settings[key])) }))
+                // Another device may have changed the stored record since it was read, and may keep more there.
+                ({ ...settings, [key]: { ...recordOf(settings[key]), ...changed(clean(settings[key])) } }))
               return () => clean(saved[key])
             })
           } catch (error) {

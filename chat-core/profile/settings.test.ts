@@ -47,6 +47,8 @@ test('everything that is changed at once is saved, and what other clients keep t
   const chat = await office.signIn(INGRID)
   const ref = directWith(chat, JONAS)
   const { flags, notifications, preferences } = settingsOf(chat)
+  const phones = { chatComposer: { textSize: 3 }, chatNuvra: { voice: 'lav' }, chatFlags: { later: [ref] } }
+  await createProfile().profileSettingsUpdate(chat.getState().client, settings => ({ ...settings, ...phones }))
   await Promise.all([flags, notifications, preferences].map(store => store.getState().load()))
   await Promise.all([
     flags.getState().setUnread(ref, true),
@@ -57,9 +59,9 @@ test('everything that is changed at once is saved, and what other clients keep t
     notifications.getState().save(prefs => ({ ...prefs, muteUntil: -1 })),
   ])
   expect(await storedSettings(chat)).toMatchObject({
-    chatFlags: { unread: [ref] },
-    chatComposer: { enterSends: false, readLanguage: 'nn', spellcheck: true },
-    chatNuvra: { suggestions: 'manual' },
+    chatFlags: { unread: [ref], later: [ref] },
+    chatComposer: { enterSends: false, readLanguage: 'nn', spellcheck: true, textSize: 3 },
+    chatNuvra: { suggestions: 'manual', voice: 'lav' },
     chatNotifications: { sound: 'pulse', muteUntil: -1, types: { mail: { enabled: false } } },
   })
   expect(preferences.getState().composer).toMatchObject({ enterSends: false, readLanguage: 'nn' })
