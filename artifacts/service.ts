@@ -77,7 +77,7 @@ export async function createArtifactService(options: Options) {
       const key = keyOf(asked.headers.authorization)
       if (!key || key.context !== contextNow()) throw new Error(reconnectText)
       if (asked.method === 'DELETE') {
-        takeBack(name)
+        if (name) takeBack(name)
         return send(200, '{}')
       }
       const progress = begun.get(name) ?? { isCancelled: false, hasWritten: false }

@@ -35,7 +35,8 @@ export function joinChapters(begun: string, written: string, newest: string): Jo
 
   const order = joinOrders(pathsOf(before), pathsOf(own), pathsOf(theirs), path => joined.has(path))
   const chapters = order?.map(path => joined.get(path)!) ?? []
-  const text = chapters.slice(0, -1).map(one => one.text + (one.end || (one.text && '\n\n'))).join('')
+  // What was the last chapter may have another one below it now.
+  const text = chapters.slice(0, -1).map(one => one.text + (one.text && !one.end.includes('\n') ? '\n\n' : one.end)).join('')
     + (chapters.at(-1)?.text ?? '') + theirs.at(-1)!.end
   // A heading may have come under another one, or into code that is never closed.
   const isWhole = order !== null && isSameList(chaptersOf(text).map(wordsOf), chapters.map(wordsOf))

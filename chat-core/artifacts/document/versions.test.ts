@@ -127,7 +127,7 @@ test.each<[what: string, mine: string, theirs: string, both: string | { clash: s
   ['the end, each with a new chapter', after(newChapter('Kafé')), after(newChapter('Lager')),
     after(['Fire', 'Fire\n\n# Lager\n\nNytt\n\n# Kafé\n\nNytt'])],
   ['the end, with the same new chapter', after(newChapter('Kafé')), after(newChapter('Kafé'), ['Nytt', 'Gammelt']), { clash: 'Kafé' }],
-  ['the last chapter, and add one after it', after(['Fire', 'Fem']), after(newChapter('Kafé')), after(newChapter('Kafé'), ['Fire', 'Fem'])],
+  ['the last chapter, and add one after it', after(['Fire', 'Fem  ']), after(newChapter('Kafé')), after(newChapter('Kafé'), ['Fire', 'Fem'])],
   ['a chapter that the other has removed', after(['To', 'Tre']), after(['## Ovner\n\nTo\n\n', '']), { clash: 'Ovner' }],
   ['a chapter that the other has renamed', after(['To', 'Tre']), after(['## Ovner', '## Steinovner']), { clash: 'Ovner' }],
   ['where a paragraph stands, each to another place', after(['Leid\n\n', ''], ['To', 'To\n\nLeid']), after(['Leid\n\n', ''], ['Fire', 'Fire\n\nLeid']),
