@@ -39,20 +39,13 @@ export async function startOnChromium(build: string): Promise<void> {
 }
 
 /** Ends the app when it is asked to, or when whoever started it has ended. */
-function endWith(app: { quit(): void; exit(code: number): void }): void {
-  let asked = false
-  const end = () => {
-    if (asked) return app.exit(1)
-    asked = true
-    app.quit()
-    // A page that hangs must not keep the app alive.
-    setTimeout(() => app.exit(1), 5000).unref()
-  }
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
+function endWith(app: { end(): void; readonly isAskedToEnd: boolean }): void {
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.end())
   // A TERM to `npm start` doesn't reach this process; it only gets another parent.
   const parent = process.ppid
-  setInterval(() => {
-    if (process.ppid === parent || asked) return
-    end()
+  const watch = setInterval(() => {
+    if (process.ppid === parent) return
+    clearInterval(watch)
+    if (!app.isAskedToEnd) app.end()
   }, 500).unref()
 }

@@ -38,6 +38,8 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
   #isReady = false
   #isEnding = false
   #windows = new Set<ClosableWindow>()
+  #overdue: NodeJS.Timeout | undefined
+  #questions = 0
 
   constructor(options: AppOptions) {
     super()
@@ -161,6 +163,40 @@ export class App extends EventEmitter<AppEvents> implements PlatformApp {
       this.emit('will-quit')
       return this.#end(0)
     })
+  }
+
+  /** The system wants the app to end, and nobody has kept it yet. */
+  get isAskedToEnd(): boolean {
+    return this.#overdue !== undefined
+  }
+
+  /** Ends soon, whatever a page does, unless the person answers a question so that the app stays. */
+  end(): void {
+    if (this.isAskedToEnd) return this.exit(1)
+    this.#hurry()
+    this.quit()
+  }
+
+  /** Waits for the answer of the person, who may have been asked whether the app shall end. */
+  async ask<Answer>(question: Promise<Answer>): Promise<Answer> {
+    this.#questions++
+    try {
+      return await question
+    } finally {
+      this.#questions--
+      // By then, whoever asked has acted on the answer.
+      setImmediate(() => {
+        if (!this.isAskedToEnd) return
+        clearTimeout(this.#overdue)
+        this.#overdue = undefined
+        if (this.#isEnding || this.#questions > 0) this.#hurry()
+      })
+    }
+  }
+
+  /** A page that hangs must not keep the app alive, nor a question that nobody answers. */
+  #hurry(): void {
+    this.#overdue = setTimeout(() => this.exit(1), 5000).unref()
   }
 
   exit(code = 0): void {

@@ -261,7 +261,7 @@ export function createPlatform(world: PlatformWorld): Platform & { app: App } {
     nativeTheme: theme,
     dialog: {
       showErrorBox: (title, text) => showErrorBox(booted?.engine, title, text),
-      showMessageBox: options => showMessageBox(machine().engine, options),
+      showMessageBox: options => app.ask(showMessageBox(machine().engine, options)),
       showOpenDialog: options => askForFolder(machine().engine, options),
       showSaveDialog: (_window, options) => askWhereToSave(machine().engine, options),
     },
