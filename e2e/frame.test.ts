@@ -121,6 +121,26 @@ test('by keyboard, nobody loses their place from the sign-in to a setting and ba
   await expect.poll(at).toContain(name)
 })
 
+test('whoever is taken out of a group while writing in it presses nothing with the next blank', async ({ openApp }) => {
+  const [ingrid, jonas] = people()
+  const [{ page }, { page: his }] = await Promise.all([openApp(), openApp()])
+  await Promise.all([signIn(page, ingrid!), signIn(his, jonas!)])
+  await conversations(his).waitFor()
+  const ask = (method: string, path: string, body?: object) =>
+    his.evaluate(async ([account, way, address, sent]) => {
+      const headers = { 'x-zelto-account': account!, 'content-type': 'application/json' }
+      const answer = await fetch(`zelto://app/env/stage/api/team-chat/conversations${address}`, { method: way, headers, body: sent })
+      return answer.json()
+    }, [`https://stage.zelto.localhost|${jonas!.email}`, method, path, JSON.stringify(body)])
+  const group = { kind: 'group', title: 'Julebordet', member_emails: [ingrid!.email] }
+  const { conversation } = await ask('POST', '?company=solbakken', group)
+  await openConversation(page, group.title)
+  await composer(page).click()
+  await page.keyboard.type('Jeg kan ta')
+  await ask('DELETE', `/${conversation.conversation_id}/members/${encodeURIComponent(ingrid!.email)}?company=solbakken`)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
+})
+
 test('people who can\'t see the page can use it, light and dark', async ({ openApp }) => {
   const [ingrid] = people()
   const { page } = await openApp()

@@ -4,7 +4,8 @@ import { canTakeFocus, controlOfNextRow, controlsIn, placeLeft, placesOf, type P
 /**
  * A press can take away the very control that was pressed, or switch it off while it works. The engine then leaves the
  * focus nowhere, and a screen reader drops out of the dialog. This hands it on, once for the whole page: to what took
- * the control's place, else to the nearest heading. What a screen does by itself goes first. When what came over the
+ * the control's place, else to the nearest heading. Whoever was writing in it gets the heading at once: their next blank
+ * would press a button, and their words would go on in another field. What a screen does by itself goes first. When what came over the
  * page goes, such as a call, the focus returns to where it was.
  */
 export function useLostFocus(): void {
@@ -18,6 +19,7 @@ type Loss = {
   added: Element[]
   since: number
   isOff: boolean
+  wasWriting: boolean
   /** Has the focus until the control can be pressed again. */
   standIn: HTMLElement | null
 }
@@ -26,6 +28,8 @@ type Loss = {
 const settleMs = 20
 /** A button that is switched off while it works is mostly back by then. */
 const patienceMs = 400
+
+const written = 'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=file]), [contenteditable=true]'
 
 /** What stands in none of them lies over the page for a while. */
 const sections = 'main, nav, section, header, aside, [role=dialog], [role=alertdialog], [role=menu]'
@@ -38,6 +42,7 @@ function watchLostFocus(): () => void {
   const ways = new WeakMap<Element, string>()
   /** What had the focus last, the newest at the end. */
   let recent: WeakRef<HTMLElement>[] = []
+  let lastKey = ''
   const observer = new MutationObserver(records => {
     note(records)
     lookIn(settleMs)
@@ -66,7 +71,9 @@ function watchLostFocus(): () => void {
     stop()
     // It may be on again before anybody looks.
     const isOff = target.matches(':disabled')
-    loss = { control: target, places: placesOf(target), added: [], since: performance.now(), isOff, standIn: null }
+    // With these keys, people are done with a field.
+    const wasWriting = target.matches(written) && !['Enter', 'Escape'].includes(lastKey)
+    loss = { control: target, places: placesOf(target), added: [], since: performance.now(), isOff, wasWriting, standIn: null }
     observer.observe(document.body, { attributeFilter: ['disabled'], childList: true, subtree: true })
     lookIn(settleMs)
   }
@@ -94,8 +101,8 @@ function watchLostFocus(): () => void {
       if (standIn) return
     }
     // A call or a notice came in between, and whoever was writing goes on there.
-    const before = !control.isConnected && !place.box.closest(sections) && whereBefore()
-    const next = before || successor(place, loss.added, way)
+    const before = !loss.wasWriting && !control.isConnected && !place.box.closest(sections) && whereBefore()
+    const next = before || (loss.wasWriting ? headingOf(place.box) : successor(place, loss.added, way))
     if (before || (next && nameOf(next) === way)) ways.delete(place.box)
     // Without one, it comes later.
     next?.focus({ preventScroll: true })
@@ -103,10 +110,16 @@ function watchLostFocus(): () => void {
     else if (next) stop()
   }
 
+  const noteKey = ({ key }: KeyboardEvent) => {
+    lastKey = key
+  }
+
+  document.addEventListener('keydown', noteKey, true)
   document.addEventListener('focusin', remember)
   document.addEventListener('focusout', begin)
   return () => {
     stop()
+    document.removeEventListener('keydown', noteKey, true)
     document.removeEventListener('focusin', remember)
     document.removeEventListener('focusout', begin)
   }
