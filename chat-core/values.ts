@@ -30,8 +30,12 @@ export function withoutNulls(value: unknown): unknown {
   return record
 }
 
-/** The buttons of a message's card send the server what it has written there itself. */
-const isHandedOn = (record: Readonly<Record<string, unknown>>, name: string) => name === 'card' && 'message_seq' in record
+/**
+ * The buttons of a message's card send the server what it has written there itself, and so does whatever on a page of its
+ * own asks for figures.
+ */
+const isHandedOn = (record: Readonly<Record<string, unknown>>, name: string) =>
+  (name === 'card' && 'message_seq' in record) || (name === 'body' && 'endpoint' in record && 'kind' in record)
 
 /** Sorts texts by their characters, as times and ids are sorted. What is missing comes first. */
 export const compareTexts = (a: string | null | undefined, b: string | null | undefined): number =>

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { nodeTitle, orderBySlot, readDataPath, readNodes, readServerScreen, rowsAtPath, webAddress } from './nodes.ts'
+import { readJson } from '../values.ts'
 import { chartPoints, formatValue } from './values.ts'
 
 test.each<[string, unknown, string?, number?]>([
@@ -76,6 +77,15 @@ test.each([
   ['/api/..x', true],
 ])('figures from %s: %s', (endpoint, allowed) => {
   expect(node({}, { dataSource: { kind: 'summary', endpoint } }).dataSource?.endpoint).toBe(allowed ? endpoint : undefined)
+})
+
+test('figures are asked for with the very body that the page names, nulls and all', () => {
+  const body = { store: null, period: { from: null, days: [7, null] } }
+  const page = { body: [{ type: 'page', props: { data: null }, dataSource: { kind: 'summary', endpoint: '/api/x', body } }] }
+  const [first] = readNodes(readServerScreen(readJson(JSON.stringify(page))).body)
+  expect(JSON.parse(JSON.stringify(first))).toEqual({
+    type: 'page', props: {}, children: [], dataSource: { endpoint: '/api/x', body },
+  })
 })
 
 test.each([
