@@ -115,6 +115,12 @@ test('a conversation is marked read from the list, and a message is pinned', asy
   await older
   await ingrid.getState().refreshThread()
   expect(ingrid.getState().thread?.pinnedMessage?.message_seq).toBe(last.message_seq)
+
+  // The older press is slow on its way.
+  workspace.faults.add({ path: '/pin-message', delay: 100, times: 1 })
+  await Promise.all([actions.pinMessage(first.message_seq), actions.pinMessage(null)])
+  await ingrid.getState().refreshThread()
+  expect(ingrid.getState().thread?.pinnedMessage).toBeFalsy()
   expect(shown()).toEqual([])
 })
 

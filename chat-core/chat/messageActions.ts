@@ -42,6 +42,8 @@ export function createMessageActions(
 
   /** The last press for each conversation. What is pinned there is pinned for everybody, so no older press may come after it. */
   const pins = new Map<ConversationRef, symbol>()
+  /** The last call of each: a newer one waits for it, since the server may take its time. */
+  const pinCalls = new Map<ConversationRef, Promise<unknown>>()
 
   const attempt = (
     key: string, texts: RetryTexts, action: () => Promise<unknown>, retry: boolean, isWanted?: () => boolean,
@@ -96,8 +98,11 @@ export function createMessageActions(
     const isNewest = () => pins.get(ref) === press
     pins.set(ref, press)
     const failed = seq === null ? 'Kunne ikke løsne meldingen' : 'Kunne ikke feste meldingen'
+    const send = async () => (isNewest() ? postPinMessage(client, ref, seq) : null)
     await attempt('pin', { failed, retrying: `${failed}. Prøver igjen …` }, async () => {
-      const { pinned_message = null, pinned_message_seq = null } = (await postPinMessage(client, ref, seq)) ?? {}
+      const call = (pinCalls.get(ref) ?? Promise.resolve()).then(send, send)
+      pinCalls.set(ref, call)
+      const { pinned_message = null, pinned_message_seq = null } = (await call) ?? {}
       if (!isCurrent() || !isNewest()) return
       set(({ conversations, thread }) => ({
         conversations: changeRow(conversations, ref, () => ({ pinned_message_seq })),
