@@ -132,6 +132,7 @@ test('what has opened under the pointer as a whole takes no press that drifted t
 test.each([
   ['woke the window', '<button>Demp</button>', 1],
   ['woke the window', '<button data-costly>Godkjenn i banken</button>', 0],
+  ['woke the window', '<button data-costly="unasked">Svar</button>', 1],
   ['went into a frame', '<button>Demp</button>', 0],
   ['met it while it was off', '<button disabled>Neste</button>', 1],
   ['met it while it was off', '<button disabled data-costly>Godkjenn i banken</button>', 0],

@@ -71,7 +71,8 @@ export function pressOnce(): void {
     return Math.hypot(clientX - first.press.clientX, clientY - first.press.clientY) < 8
   }
   function isFirstMeant(event: MouseEvent): boolean {
-    if (pressedBy(event).control?.hasAttribute('data-costly')) return false
+    // A call that comes in has `unasked`: often it is why somebody comes to the window.
+    if (pressedBy(event).control?.matches('[data-costly]:not([data-costly=unasked])')) return false
     return wasOff || (event.timeStamp - wokeAt < 1000 && !isHeard(event))
   }
   function check(event: MouseEvent) {
