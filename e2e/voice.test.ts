@@ -63,4 +63,16 @@ test('somebody talks with Nuvra beside their work, and sends what she wrote once
   // The section has the same conversation.
   await page.getByRole('tab', { name: 'Nuvra' }).click()
   await page.getByRole('region', { name: 'Samtale med Nuvra' }).getByText('Her er Innstillinger.').waitFor()
+
+  // What waits for a yes is still there after a look at what was said earlier.
+  await page.getByRole('tab', { name: 'Samtaler' }).click()
+  await page.keyboard.press('Control+Alt+h')
+  await press(panel, 'Snakk med Nuvra')
+  await panel.getByText('Lytter', { exact: true }).waitFor()
+  await ask('Svar Jonas at jeg tar det i morgen')
+  await panel.getByRole('region', { name: 'Svar til godkjenning' }).waitFor()
+  await press(panel, 'Nuvra-historikk')
+  await press(panel, 'Hotellavtalen')
+  await press(panel, 'Send til Jonas Berg')
+  await panel.getByText('Sendt til Jonas Berg.').waitFor()
 })

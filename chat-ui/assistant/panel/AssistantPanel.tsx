@@ -70,8 +70,8 @@ function OpenPanel({ field }: PanelProps) {
     if (!showsHistory) void assistant.getState().refresh()
     setShowsHistory(!showsHistory)
   }
-  function turnTo(open: () => void) {
-    voice.getState().reset()
+  function turnTo(open: () => void, keepsDraft = false) {
+    voice.getState().reset({ keepsDraft })
     open()
     voice.getState().openPanel()
     setShowsHistory(false)
@@ -109,7 +109,12 @@ function OpenPanel({ field }: PanelProps) {
           })}
         />
       </Row>
-      <Talk panel={panel} showsHistory={showsHistory} onOpen={id => turnTo(() => void assistant.getState().open(id))} />
+      <Talk
+        panel={panel}
+        showsHistory={showsHistory}
+        // A message that waits for its yes isn't lost by a look at what was said earlier.
+        onOpen={id => turnTo(() => void assistant.getState().open(id), true)}
+      />
       <Question field={field} />
       <TalkButton />
     </div>
