@@ -143,6 +143,8 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
         if (!guestLink || !openOutside || !(cause instanceof ZeltoHttpError) || cause.status !== 404) return
         meetings.getState().cancelPending()
         openOutside(guestLink)
+        // The browser has a microphone of its own, and nobody shall be heard in two meetings.
+        if (meetings.getState().active) leave()
       }
     },
 

@@ -344,6 +344,7 @@ test('the way into the next meeting outlives the last one, unless that covered i
 
 test('a guest\'s link that leads to no meeting of the account goes to the browser', async () => {
   const { flows, meetings } = await open(INGRID)
+  await meetings.getState().join('morgen01')
   const opened: string[] = []
   const enter = async (guestLink?: string) => {
     meetings.getState().stage({ code: 'ukjent01', guestLink })
@@ -351,9 +352,11 @@ test('a guest\'s link that leads to no meeting of the account goes to the browse
     return meetings.getState().pending
   }
   expect(await enter()).toMatchObject({ code: 'ukjent01' })
-  expect(meetings.getState().error).toBe('Møtet finnes ikke.')
+  expect(meetings.getState()).toMatchObject({ active: { code: 'morgen01' }, error: 'Møtet finnes ikke.' })
   expect(await enter('https://x/mote/ukjent01#i=a')).toBeNull()
   expect(opened).toEqual(['https://x/mote/ukjent01#i=a'])
+  // Nobody is heard in two meetings.
+  expect(meetings.getState().active).toBeNull()
 })
 
 test('the message about a missed call in a secure conversation leaves encrypted', async () => {
