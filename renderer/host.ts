@@ -115,8 +115,12 @@ export function pageHost(openInApp: (url: string) => boolean): Host {
     async openMeetingPage(baseUrl, { code, company, answer }) {
       const query = new URLSearchParams({ ...(code && { code }), ...(company && { client: company }), svar: answer })
       const address = `${baseUrl}/s/mote?${query}`
-      if (!bridge) return openTab(address)
+      if (!bridge) {
+        openTab(address)
+        return false
+      }
       if (!(await bridge.openMeeting(address))) throw new Error('Kunne ikke åpne møtevinduet. Logg inn på nytt.')
+      return true
     },
     copyText: text => navigator.clipboard.writeText(text),
     copySecret: createSecretCopy({

@@ -11,11 +11,14 @@ import { refusalText } from './refusals.ts'
 import { isMutual, isOutgoingRinging, type IncomingCall, type OutgoingCall } from './rings.ts'
 
 export type CallKind = 'audio' | 'video'
-/** Shows a call on the workspace's own meeting page. Rejects with a text for the person. */
+/**
+ * Shows a call on the workspace's own meeting page. Answers whether `leavePage` will be told when that goes; rejects with a
+ * text for the person.
+ */
 export type OpenMeetingPage = (
   baseUrl: string,
   meeting: { code: string; company: string; answer: 'video' | 'lyd' },
-) => Promise<void>
+) => Promise<boolean>
 export type MeetingFlows = ReturnType<typeof createMeetingFlows>
 
 /** The ways into meetings and out of them. Every button that rings somebody leads here; failures stand in the calls' `error`. */
@@ -163,7 +166,8 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
           await meetings.getState().join(code, company, { video })
           void findEachOther(mine, call, { video })
         } catch (failure) {
-          await openPage?.(account.baseUrl, { code, company, answer: video ? 'video' : 'lyd' })
+          const isFollowed = await openPage?.(account.baseUrl, { code, company, answer: video ? 'video' : 'lyd' })
+          if (isFollowed) meetings.setState({ onPage: { code, title: call.title } })
           // The page has a microphone of its own, and nobody shall be heard in two meetings.
           if (openPage) {
             if (meetings.getState().active) leave()
@@ -181,6 +185,7 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     leave,
     /** The workspace's own meeting page has gone. What rings for the meeting in the app goes on ringing. */
     leavePage(): void {
+      meetings.setState({ onPage: null })
       if (!meetings.getState().active) hangUpRinging()
     },
   }

@@ -201,13 +201,14 @@ test('nobody is heard in the app and on the workspace\'s own meeting page at onc
   office.workspace.faults.add({ path: '/join', status: 503, times: 2 })
   await ingrid.flows.answer(call, 'audio', () => Promise.reject(new Error('Ingen side')))
   expect(ingrid.meetings.getState().active?.code).toBe('morgen01')
-  await ingrid.flows.answer(call, 'audio', async () => {})
-  expect(ingrid.meetings.getState().active).toBeNull()
+  await ingrid.flows.answer(call, 'audio', async () => true)
+  expect(ingrid.meetings.getState()).toMatchObject({ active: null, onPage: { code: call.code } })
 
   // The page closes for the next meeting, whose call rings on.
   await ingrid.flows.startMeeting(directWith(ingrid.chat, JONAS), 'audio')
   ingrid.flows.leavePage()
   expect(ingrid.calls.getState().outgoing).toMatchObject({ over: false, rings: [{ state: 'ringing' }] })
+  expect(ingrid.meetings.getState().onPage).toBeNull()
   ingrid.stop()
   jonas.stop()
 })

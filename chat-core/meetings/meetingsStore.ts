@@ -48,6 +48,8 @@ export type MeetingsState = {
   active: ActiveMeeting | null
   /** Where the active meeting is shown: in this window, or in one of its own, which takes a moment to open. */
   place: 'here' | 'opening' | 'window'
+  /** The call that goes on on the workspace's own meeting page, while that has a window of the app. */
+  onPage: { code: string; title?: string | null } | null
   pending: PendingMeeting | null
   /** The server is being asked for a seat. */
   joining: boolean
@@ -106,6 +108,7 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
     return {
       ...nothing,
       place: 'here',
+      onPage: null,
 
       async refresh() {
         const { company } = account.getState()

@@ -59,7 +59,8 @@ const KEY_LEVEL = Number.MAX_SAFE_INTEGER
 
 function MeetingOverlay() {
   const { calls, chat, meetingFlows, meetings } = useStores()
-  const { active, error, joining, pending, place } = useStore(meetings)
+  const { active, error, joining, onPage, pending, place } = useStore(meetings)
+  const other = active ? { code: active.code, title: active.room.title } : onPage
   const meetingStores = useMemo(() => ({ account: chat, calls, meetings }), [calls, chat, meetings])
   const { openOutside } = useHost()
   const me = useChat(state => state.me)
@@ -82,7 +83,7 @@ function MeetingOverlay() {
             name={displayNameFromEmail(me) || 'Du'}
             busy={joining}
             error={error}
-            stillIn={active && active.code !== pending.code ? active.room.title || 'Møte' : ''}
+            stillIn={other && other.code !== pending.code ? other.title || 'Møte' : ''}
             onCancel={meetings.getState().cancelPending}
             onJoin={media => void meetingFlows.enter(media, openOutside)}
           />

@@ -16,7 +16,7 @@ export type PreJoinProps = {
   /** The way into the meeting is being asked for. */
   busy: boolean
   error: string | null
-  /** Another meeting, which goes on in its own window behind this screen. */
+  /** Another meeting, which goes on in a window of its own. */
   stillIn?: string
   onJoin: (media: JoinMedia) => void
   onCancel: () => void
