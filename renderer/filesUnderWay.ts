@@ -1,4 +1,4 @@
-import { isLoneRecording } from '../chat-core/attachments/queue.ts'
+import { isLoneRecording } from '../chat-core/attachments/items.ts'
 import { hasActiveUploads } from '../chat-core/drive/uploadQueue.ts'
 import type { Stores } from '../chat-ui/stores.tsx'
 

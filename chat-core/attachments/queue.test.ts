@@ -14,7 +14,8 @@ import { createNoticeStore } from '../notices/notices.ts'
 import { createChatCache } from '../storage/chatCache.ts'
 import { createAttachmentLinks } from './links.ts'
 import { createMediaPrefsStore } from './mediaPrefs.ts'
-import { createAttachmentQueue, sentPendingAttachments, stagedAttachments, trayAttachments } from './queue.ts'
+import { sentPendingAttachments, stagedAttachments, trayAttachments } from './items.ts'
+import { createAttachmentQueue } from './queue.ts'
 
 const office = withWorkspace()
 afterEach(() => void vi.unstubAllGlobals())

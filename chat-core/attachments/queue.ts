@@ -16,40 +16,10 @@ import type { NoticeStore } from '../notices/notices.ts'
 import { isSecureConversation, mayBeSecure } from '../secure/conversations.ts'
 import { deleteArrived } from './arrivals.ts'
 import { prepareImage } from './images.ts'
+import {
+  attachmentSizeError, isOnItsWay, isSamePress, isUnsent, stagedAttachments, TOO_LARGE, type AttachmentItem,
+} from './items.ts'
 import { release, type AttachmentLinks } from './links.ts'
-
-/**
- * `staged` waits in the tray for the person to send it. A `queued` one is sent as soon as it is ready and its turn has
- * come. `done` and `cancelled` ones leave by themselves.
- */
-export type AttachmentStatus = 'staged' | 'queued' | 'uploading' | 'done' | 'failed' | 'cancelled'
-
-export type AttachmentItem = {
-  /** Goes along as the upload's client token, so that a repeated upload stays one message. */
-  id: string
-  conversationId: ConversationRef
-  name: string
-  type: string
-  size?: number
-  width?: number
-  height?: number
-  /** Of an image: a local address that shows it. */
-  previewUri?: string
-  kind?: string
-  durationS?: number
-  /** The text of the message that this file becomes. */
-  caption?: string
-  status: AttachmentStatus
-  /** From 0 to 1. */
-  progress: number
-  /** Cancelled: it is under way until it is certain that the server hasn't got it, or until that is undone. */
-  isCancelling?: boolean
-  error?: string
-  /** The file is in the form in which it is sent. */
-  ready: boolean
-  /** When the person sent it. */
-  sentAt?: string
-}
 
 export type StageOptions = {
   conversationId: ConversationRef
@@ -82,9 +52,6 @@ export type AttachmentQueue = StoreApi<AttachmentState>
 const UPLOADS_AT_ONCE = 2
 /** How long a finished item stays. */
 const LINGER_MS = 1500
-const MOST_BYTES = 25 * 1024 * 1024
-const TOO_LARGE = 'Filen er for stor (maks 25 MB)'
-const EMPTY = 'Filen er tom'
 const ACCOUNT_LEFT = 'Kontoen ble byttet'
 
 /** What an item needs beside what the screens see. An item without one can't be sent any more. */
@@ -462,41 +429,6 @@ export function createAttachmentQueue(
   return store
 }
 
-/** What the tray of a conversation holds for the person to send. */
-export const stagedAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
-  items.filter(item => item.conversationId === ref && item.status === 'staged')
-
-/** The tray: what waits for the person, and what was refused before they sent it. */
-export const trayAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
-  items.filter(({ conversationId, status, sentAt }) =>
-    conversationId === ref && (status === 'staged' || (!sentAt && (status === 'failed' || status === 'cancelled'))))
-
-/** What the message list draws below the messages. */
-export const sentPendingAttachments = (items: readonly AttachmentItem[], ref: ConversationRef) =>
-  items.filter(item => item.conversationId === ref && isOnItsWay(item))
-
-/** Sent by the person, and not a message yet. */
-export const isOnItsWay = ({ sentAt, status }: AttachmentItem) =>
-  sentAt !== undefined && ['queued', 'uploading', 'failed'].includes(status)
-
-/** It was sent, and didn't go. */
-const isUnsent = ({ error, sentAt, status }: AttachmentItem) =>
-  sentAt !== undefined && (status === 'failed' || (status === 'cancelled' && error !== undefined))
-
-/** A recording of the screen that waits here exists nowhere else. Other files can be picked again. */
-export const isLoneRecording = ({ kind, status }: AttachmentItem) =>
-  kind === 'screen' && (status === 'staged' || status === 'failed')
-
-/** Changes when `sentPendingAttachments` has other items or one of them another status; progress leaves it alone. */
-export const sentPendingKey = (items: readonly AttachmentItem[], ref: ConversationRef) =>
-  sentPendingAttachments(items, ref).map(({ id, status, sentAt }) => `${id}:${status}:${sentAt}`).join('|')
-
-/** Why a file can't be sent, or null. An unknown size passes; the server looks again. */
-export function attachmentSizeError({ size }: Pick<PickedFile, 'size'>): string | null {
-  if (size === 0) return EMPTY
-  return size !== undefined && size > MOST_BYTES ? TOO_LARGE : null
-}
-
 /** The server would get the file in the clear. */
 const NOT_SECURE = 'Filer kan ikke sendes i en sikker samtale'
 
@@ -509,9 +441,6 @@ function uploadErrorText(error: unknown): string {
 const keyOf = (ref: ConversationRef, { message_seq: seq }: Pick<Message, 'message_seq'>) => `${ref} ${seq}`
 
 const isImage = ({ type }: PickedFile) => type.startsWith('image/')
-
-const isSamePress = (one: AttachmentItem, other: AttachmentItem) =>
-  one.conversationId === other.conversationId && one.sentAt !== undefined && one.sentAt === other.sentAt
 
 const find = (items: readonly AttachmentItem[], id: string) => items.find(item => item.id === id)
 

@@ -4,7 +4,7 @@ import {
 } from 'react'
 import { useStore } from 'zustand'
 import type { ConversationRef } from '../../chat-core/api/types.ts'
-import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
+import { stagedAttachments } from '../../chat-core/attachments/items.ts'
 import { EmojiButton } from '../emoji/EmojiButton.tsx'
 import { classes, IconButton, isFocusHeld, succeed, takeFocus, typeInto } from '../kit/index.ts'
 import { useStores } from '../stores.tsx'

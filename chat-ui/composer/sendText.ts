@@ -1,5 +1,5 @@
 import type { ConversationRef, Message } from '../../chat-core/api/types.ts'
-import { stagedAttachments } from '../../chat-core/attachments/queue.ts'
+import { stagedAttachments } from '../../chat-core/attachments/items.ts'
 import { failureTeller } from '../../chat-core/chat/failureTeller.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { conversationTitle } from '../../chat-core/chat/titles.ts'

@@ -1,4 +1,4 @@
-import { isLoneRecording, isOnItsWay } from '../../chat-core/attachments/queue.ts'
+import { isLoneRecording, isOnItsWay } from '../../chat-core/attachments/items.ts'
 import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { halfWrittenKey } from '../../chat-core/storage/chatCache.ts'
 import type { Stores } from '../stores.tsx'

@@ -4,7 +4,7 @@ import {
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import type { Conversation, ConversationRef, Message, Participant, ReadMark } from '../../chat-core/api/types.ts'
-import { sentPendingAttachments, sentPendingKey, type AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import { sentPendingAttachments, sentPendingKey, type AttachmentItem } from '../../chat-core/attachments/items.ts'
 import { isPendingRow } from '../../chat-core/chat/merging.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import type { ChatState } from '../../chat-core/chat/state.ts'

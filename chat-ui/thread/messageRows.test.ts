@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ConversationRef, Message, PendingMessage } from '../../chat-core/api/types.ts'
-import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import type { AttachmentItem } from '../../chat-core/attachments/items.ts'
 import type { SecurityEvent } from '../../chat-core/secure/keyRing.ts'
 import { createRowModel, eventsInTime, type MessageListRow, type RowSources } from './messageRows.ts'
 

@@ -1,5 +1,5 @@
 import type { ConversationRef, Message, PendingMessage } from '../../chat-core/api/types.ts'
-import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import type { AttachmentItem } from '../../chat-core/attachments/items.ts'
 import {
   continuesRun, findMessage, isPendingRow, threadRowsWithPending, type ThreadRow,
 } from '../../chat-core/chat/merging.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import type { AttachmentItem } from '../../chat-core/attachments/items.ts'
 import { pendingUploadLabel, pendingUploadStatus, stagedText, uploadStatusLabel } from './uploadTexts.ts'
 
 const file: AttachmentItem = {

@@ -1,4 +1,4 @@
-import type { AttachmentItem } from '../../chat-core/attachments/queue.ts'
+import type { AttachmentItem } from '../../chat-core/attachments/items.ts'
 import { formatFileSize } from '../../chat-core/text/fileTypes.ts'
 
 const FAILED = 'Kunne ikke laste opp filen'

@@ -1,6 +1,6 @@
 import { memo, useState } from 'react'
 import { useStore } from 'zustand'
-import type { AttachmentItem } from '../../../chat-core/attachments/queue.ts'
+import type { AttachmentItem } from '../../../chat-core/attachments/items.ts'
 import { formatClock } from '../../../chat-core/text/dates.ts'
 import { Icon } from '../../icons/index.ts'
 import { classes, Text } from '../../kit/index.ts'

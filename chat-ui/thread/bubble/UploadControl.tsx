@@ -1,4 +1,4 @@
-import type { AttachmentItem } from '../../../chat-core/attachments/queue.ts'
+import type { AttachmentItem } from '../../../chat-core/attachments/items.ts'
 import { Icon } from '../../icons/index.ts'
 import { Pressable, Spinner } from '../../kit/index.ts'
 import { useStores } from '../../stores.tsx'
