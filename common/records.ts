@@ -109,6 +109,8 @@ export type RoomSeat = {
   audio: boolean
   videoDeviceId?: string
   audioDeviceId?: string
+  /** The talk of the room before goes on here, with microphone and camera as they are there by now. */
+  goesOn?: boolean
 }
 
 /** What the meeting window works with. The account is the open one, whatever a page says. */

@@ -17,37 +17,67 @@ function seatIn(code: string): RoomHandoff {
   }
 }
 
-test('the window stays for a call that comes while the last one is still being hung up', async () => {
-  const done: string[] = []
+/** The page in a window that is given these seats, the first at once. */
+async function openPage(first: RoomHandoff, answer: (url: URL) => unknown = () => {}) {
   let show = (_next: RoomHandoff) => {}
+  const roomLeave = vi.fn(async () => true)
   vi.stubGlobal('zelto', {
     onRoomCall(handler: typeof show) {
       show = handler
       return () => {}
     },
-    roomHandoff: async () => seatIn('first'),
-    roomLeave: async () => done.push('close'),
+    roomHandoff: async () => first,
+    roomLeave,
   })
-  vi.stubGlobal('fetch', async (url: string) => {
-    const [code, action] = new URL(url).pathname.split('/').slice(-2)
-    if (action === 'end') done.push(`end ${code}`)
-    if (action === 'cancel') await act(async () => show(seatIn('second')))
-    return Response.json({ rings: url.includes('first') ? [{ callee_email: JONAS, state: 'ringing' }] : [] })
-  })
+  vi.stubGlobal('fetch', async (url: string) => Response.json((await answer(new URL(url))) ?? {}))
   // The media room goes on connecting.
   vi.stubGlobal('RTCPeerConnection', class { addTransceiver() {} })
   vi.stubGlobal('WebSocket', class extends EventTarget { close() {} })
-
+  vi.resetModules()
   const { CallPage } = await import('./CallPage.tsx')
   const page = document.body.appendChild(document.createElement('div'))
   const root = createRoot(page)
-  const sees = (text: string) => vi.waitFor(() => act(async () => expect(page.textContent).toContain(text)))
-  const end = () => act(async () => page.querySelector<HTMLElement>('[aria-label="Avslutt møtet"]')!.click())
   await act(async () => root.render(<CallPage />))
-  await sees('Jonas Berg ringer')
-  await end()
-  await sees('kode second')
-  await end()
+  return {
+    roomLeave,
+    show: (next: RoomHandoff) => act(async () => show(next)),
+    sees: (text: string) => vi.waitFor(() => act(async () => expect(page.textContent).toContain(text))),
+    press: (label: string) => act(async () => page.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click()),
+    has: (label: string) => page.querySelector(`[aria-label="${label}"]`) !== null,
+    close: () => act(async () => root.unmount()),
+  }
+}
+
+test('the window stays for a call that comes while the last one is still being hung up', async () => {
+  const done: string[] = []
+  const room = await openPage(seatIn('first'), async ({ pathname }) => {
+    const [code, action] = pathname.split('/').slice(-2)
+    if (action === 'end') done.push(`end ${code}`)
+    if (action === 'cancel') await room.show(seatIn('second'))
+    return { rings: pathname.includes('first') ? [{ callee_email: JONAS, state: 'ringing' }] : [] }
+  })
+  room.roomLeave.mockImplementation(async () => done.push('close') > 0)
+  await room.sees('Jonas Berg ringer')
+  await room.press('Avslutt møtet')
+  await room.sees('kode second')
+  await room.press('Avslutt møtet')
   await vi.waitFor(() => expect(done).toEqual(['end first', 'end second', 'close']))
-  await act(async () => root.unmount())
+  await room.close()
+})
+
+test('whoever is muted stays so when the talk goes on in another room, and is heard in the next call', async () => {
+  const withSound = (code: string, goesOn?: boolean): RoomHandoff => {
+    const { account, call } = seatIn(code)
+    return { account, call: { ...call, audio: true, goesOn } }
+  }
+  const room = await openPage(withSound('first'))
+  await room.sees('kode first')
+  await room.press('Demp')
+  await room.show(withSound('second', true))
+  await room.sees('kode second')
+  expect(room.has('Slå på')).toBe(true)
+  await room.show(withSound('third'))
+  await room.sees('kode third')
+  expect(room.has('Demp')).toBe(true)
+  await room.close()
 })

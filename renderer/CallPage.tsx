@@ -54,12 +54,12 @@ function createStores() {
 }
 
 function adopt({ account, calls, meetings }: RoomStores, handoff: RoomHandoff): void {
-  const { join, room, video, audio, videoDeviceId, audioDeviceId } = handoff.call
+  const { join, room, video, audio, videoDeviceId, audioDeviceId, goesOn } = handoff.call
   // The same seat comes again whenever somebody wants to see the window.
   if (meetings.getState().active?.join.token === join.token) return
   account.getState().adopt(handoff)
   document.title = room.title ? `${room.title} · Møte` : 'Møte · Zelto Chat'
-  meetings.getState().adopt(join, { video, audio, videoDeviceId, audioDeviceId })
+  meetings.getState().adopt(join, { video, audio, videoDeviceId, audioDeviceId, goesOn })
   const isMyCall = room.context_kind === 'chat_conversation' && join.role === 'host'
   if (isMyCall) calls.getState().follow({ code: handoff.call.code, company: join.company, title: room.title }, video)
 }

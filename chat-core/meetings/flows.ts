@@ -98,7 +98,7 @@ export function createMeetingFlows(chat: ChatStore, { calls, meetings }: { calls
     const mine = await own
     if (!mine || !isMutual(mine, theirs) || !await calls.getState().isAwaitedIn(mine, theirs, isStillThere)) return
     try {
-      await meetings.getState().join(mine.code, mine.company, media, isStillThere)
+      await meetings.getState().join(mine.code, mine.company, { ...media, goesOn: true }, isStillThere)
     } catch (error) {
       calls.setState({ error: refusalText(error, 'Kunne ikke bli med i samtalen') })
     }

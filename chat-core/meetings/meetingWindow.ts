@@ -70,6 +70,6 @@ export function createMeetingWindow({ calls, meetings, meetingFlows }: Ground) {
   }
 }
 
-function seatOf({ code, company, join, room, role, video, audio, videoDeviceId, audioDeviceId }: ActiveMeeting): object {
-  return { code, company, join, room, role, video, audio, videoDeviceId, audioDeviceId }
+function seatOf({ code, company, join, room, role, video, audio, videoDeviceId, audioDeviceId, goesOn }: ActiveMeeting): object {
+  return { code, company, join, room, role, video, audio, videoDeviceId, audioDeviceId, goesOn }
 }

@@ -12,9 +12,16 @@ import { createLobby } from './lobby.ts'
 import { refusalText } from './refusals.ts'
 
 /** What the person wants to bring into a meeting. */
-export type JoinMedia = { video?: boolean; audio?: boolean; videoDeviceId?: string; audioDeviceId?: string }
+export type JoinMedia = {
+  video?: boolean
+  audio?: boolean
+  videoDeviceId?: string
+  audioDeviceId?: string
+  /** The talk of the meeting before goes on in this one, with microphone and camera as they are there by now. */
+  goesOn?: boolean
+}
 
-/** The meeting in which this window takes part. */
+/** The meeting in which this window takes part, with microphone and camera as they are while it is shown here. */
 export type ActiveMeeting = JoinMedia & {
   code: string
   company: string
@@ -67,6 +74,8 @@ export type MeetingsState = {
   join(code: string, company?: string, media?: JoinMedia, goesOn?: () => boolean): Promise<boolean>
   /** Goes into a meeting in which the server has given a seat already. */
   adopt(join: MeetingJoin, media?: JoinMedia): void
+  /** Microphone and camera have been switched on or off in a meeting. */
+  setMedia(meeting: ActiveMeeting, media: { audio: boolean; video: boolean }): void
   /** Fetches what the server knows of the meeting. */
   poll(): Promise<void>
   /** Lets a guest in or turns them away. A refusal stands in `error`, and the guest waits again. */
@@ -159,12 +168,16 @@ export function createMeetingsStore(account: MeetingAccount): MeetingsStore {
 
       adopt(join, media = {}) {
         const { company, role, room } = join
-        const active = { ...media, code: room.join_code, company, join, room, role, lobby: [] }
-        const isSame = isSameMeeting(get().active, active)
+        const { active: before } = get()
+        const kept = media.goesOn && before && { audio: before.audio, video: before.video }
+        const active = { ...media, ...kept, code: room.join_code, company, join, room, role, lobby: [] }
+        const isSame = isSameMeeting(before, active)
         if (!isSame) lobby = createLobby()
         set({ active, pending: null, joining: false, error: null, ...(!isSame && noInvites) })
         void get().poll()
       },
+
+      setMedia: (meeting, media) => change(meeting, () => media),
 
       async poll() {
         const { active: meeting } = get()

@@ -102,6 +102,10 @@ function Room({ meeting, room, inCall, notice, showNotice, leave, end }: RoomPro
   const { meetings } = useMeetingStores()
   const { copyText } = useHost()
   const { participants, localIdentity, micOn, cameraOn } = useStore(room)
+  useEffect(
+    () => meetings.getState().setMedia(meeting, { audio: micOn, video: cameraOn }),
+    [cameraOn, meeting, meetings, micOn],
+  )
   const { captions, ...state } = useStore(inCall)
   const transcript = useTranscript(room, showNotice)
   const isHost = meeting.role === 'host'

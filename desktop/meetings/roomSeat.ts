@@ -4,7 +4,7 @@ import { apiOrigin } from '../policy.ts'
 
 /** Null when the room couldn't do anything with it. */
 export function roomSeat(raw: unknown): RoomSeat | null {
-  const { code, company, join: rawJoin, room: rawRoom, video, audio, videoDeviceId, audioDeviceId } = fieldsOf(raw)
+  const { code, company, join: rawJoin, room: rawRoom, video, audio, videoDeviceId, audioDeviceId, goesOn } = fieldsOf(raw)
   const join = fieldsOf(rawJoin)
   const token = textUpTo(4096, join.token)
   const media = mediaAddress(join.livekit_url)
@@ -22,6 +22,7 @@ export function roomSeat(raw: unknown): RoomSeat | null {
     audio: audio !== false,
     ...(camera && { videoDeviceId: camera }),
     ...(microphone && { audioDeviceId: microphone }),
+    ...(goesOn === true && { goesOn }),
   }
 }
 
