@@ -158,6 +158,8 @@ test('a page is found, read and shown on a screen, and reaches nothing of the ap
   await press(page, 'Vis på TV')
   await press(page, 'Vis på Pauserommet')
   await page.getByRole('button', { name: 'Vises på Pauserommet' }).waitFor()
+  // The engine drops a reload now and then that comes just as a frame begins to load.
+  await frame.getByText('184 320 kr').waitFor()
   await page.reload()
   await page.getByLabel('Artifacts', { exact: true }).first().click()
   await press(page, 'Åpne Salget denne uken')
