@@ -15,7 +15,7 @@ export function useKeptRows<Row>(
   rowKey: (row: Row) => string,
 ): number[] {
   const [held, setHeld] = useState<Held>({ focus: null, from: null, to: null })
-  const [copied, setCopied] = useState<Stretch | null>(null)
+  const [isCopying, setIsCopying] = useState(false)
   useEffect(() => {
     const update = () => {
       const focus = rowOf(document.activeElement, scroller.current)
@@ -26,10 +26,9 @@ export function useKeptRows<Row>(
     }
     // Once this event is over, the engine copies what stands in the page.
     const copy = () => {
-      const marked = markedIn(scroller.current)
-      if (!marked) return
-      flushSync(() => setCopied(marked))
-      setTimeout(() => setCopied(null))
+      if (document.getSelection()?.isCollapsed !== false) return
+      flushSync(() => setIsCopying(true))
+      setTimeout(() => setIsCopying(false))
     }
     document.addEventListener('copy', copy)
     document.addEventListener('selectionchange', update)
@@ -44,17 +43,16 @@ export function useKeptRows<Row>(
   }, [scroller])
 
   return useMemo(() => {
-    const placeOf = (key: string | null) => (key === null ? -1 : rows.findIndex(row => rowKey(row) === key))
-    const [focus, from, to] = [placeOf(held.focus), placeOf(held.from), placeOf(held.to)]
+    const [focus, from, to] = [held.focus, held.from, held.to].map(key =>
+      key === null ? -1 : rows.findIndex(row => rowKey(row) === key),
+    ) as [number, number, number]
     const kept = new Set([focus, from, to])
-    const keep = (first: number, last: number) => {
-      for (let index = first; index <= last; index++) kept.add(index)
+    if (from >= 0 && to >= 0 && (isCopying || Math.abs(to - from) < most)) {
+      for (let index = Math.min(from, to); index < Math.max(from, to); index++) kept.add(index)
     }
-    if (from >= 0 && to >= 0 && Math.abs(to - from) < most) keep(Math.min(from, to), Math.max(from, to))
-    if (copied) keep(Math.max(placeOf(copied.first), 0), copied.last === null ? rows.length - 1 : placeOf(copied.last))
     kept.delete(-1)
     return [...kept]
-  }, [copied, held, rows, rowKey])
+  }, [held, isCopying, rows, rowKey])
 }
 
 /**
@@ -98,16 +96,6 @@ export function useLedSelection(scroller: RefObject<HTMLElement | null>): void {
 }
 
 type Held = { focus: string | null; from: string | null; to: string | null }
-/** Null stands for an end of the list itself. */
-type Stretch = { first: string | null; last: string | null }
-
-function markedIn(scroller: HTMLElement | null): Stretch | null {
-  const selection = document.getSelection()
-  if (!scroller || !selection || selection.isCollapsed) return null
-  const range = selection.getRangeAt(0)
-  if (!range.intersectsNode(scroller)) return null
-  return { first: rowOf(range.startContainer, scroller), last: rowOf(range.endContainer, scroller) }
-}
 
 function rowOf(node: Node | null, scroller: HTMLElement | null): string | null {
   if (!node || !scroller?.contains(node)) return null

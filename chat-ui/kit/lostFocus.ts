@@ -4,9 +4,11 @@ import { canTakeFocus, controlOfNextRow, controlsIn, placeLeft, placesOf, type P
 /**
  * A press can take away the very control that was pressed, or switch it off while it works. The engine then leaves the
  * focus nowhere, and a screen reader drops out of the dialog. This hands it on, once for the whole page: to what took
- * the control's place, else to the nearest heading. Whoever was writing in it gets the heading at once: their next blank
- * would press a button, and their words would go on in another field. What a screen does by itself goes first. When what came over the
+ * the control's place, else to the nearest heading. What a screen does by itself goes first. When what came over the
  * page goes, such as a call, the focus returns to where it was.
+ *
+ * Whoever was writing in what is gone comes to the heading at once: their next blank would press a button, and their words
+ * would go on in another field.
  */
 export function useLostFocus(): void {
   useEffect(watchLostFocus, [])
