@@ -70,7 +70,8 @@ export function createOpening(
 
     async openShared(fileId) {
       newest += 1
-      const isOpen = begin(fileId, null)
+      // Whoever has it open already keeps its buttons, and the focus on them.
+      const isOpen = begin(fileId, get().activeId === fileId ? get().active : null)
       const { client } = chat.getState()
       const unavailable = 'Artifacten er ikke tilgjengelig for deg.'
       try {

@@ -87,6 +87,17 @@ test('a page that is being read stays, with a word about the newer version, whic
   expect(artifacts.getState()).toMatchObject({ html: '<p>ny', htmlNotice: null })
 })
 
+test('a shared page that is read anew keeps its header meanwhile, and another one brings its own', async () => {
+  const { artifacts, wire } = await openLibrary()
+  await artifacts.getState().openShared('artifact-plan')
+  const { active } = artifacts.getState()
+  const arrive = await wire.hold('/files/artifact-plan', () => artifacts.getState().openShared('artifact-plan'))
+  expect(artifacts.getState()).toMatchObject({ active, html: null, loadingHtml: true })
+  await arrive()
+  void artifacts.getState().openShared('artifact-design')
+  expect(artifacts.getState()).toMatchObject({ activeId: 'artifact-design', active: null })
+})
+
 test('a late answer puts no old text under the new record', async () => {
   const { artifacts, save } = await openLibrary()
   await artifacts.getState().refresh()
