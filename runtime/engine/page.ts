@@ -242,13 +242,16 @@ export function installPage(options: PageOptions, wire: Wire, views: PageViews, 
     // The desktop process decides whether the window closes. The engine only asks where this event is refused.
     addEventListener('beforeunload', event => event.preventDefault())
 
-    // These keys open the engine's own windows and bars, which the app hasn't got, or load the page again unasked.
-    // Ctrl+Shift+C copies in other programs, and would open the engine's tools.
+    // These keys open the engine's own windows and bars, which the app hasn't got, load the page again unasked, or lead
+    // elsewhere. Ctrl+Shift+C copies in other programs, and would open the engine's tools.
     handleLast('keydown', event => {
       const { altKey, ctrlKey, shiftKey, key } = event
-      const letters = `ntosupjhdfgr${shiftKey ? 'c' : ''}`
-      const leadsAway = /^(F5|Browser(Back|Forward))$/.test(key) || (altKey && /^Arrow(Left|Right)$/.test(key))
-      if (leadsAway || (ctrlKey && !altKey && letters.includes(key.toLowerCase()))) event.preventDefault()
+      const letters = shiftKey ? 'ntosupjhdfgrc' : 'ntosupjhdfgr'
+      const isTaken = /^(F[357]|Browser(Back|Forward))$/.test(key)
+        || (altKey && /^Arrow(Left|Right)$/.test(key))
+        || (shiftKey && key === 'Escape')
+        || (ctrlKey && !altKey && letters.includes(key.toLowerCase()))
+      if (isTaken) event.preventDefault()
     })
     // The mouse's buttons for "back" and "forward" would lead a frame to where it was, wherever they are pressed.
     handleLast('mouseup', event => {
