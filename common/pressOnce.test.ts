@@ -119,8 +119,8 @@ test('what has opened under the pointer as a whole takes no press that drifted t
   expect(heard).toEqual(['#row'])
   press('#link', 105, time + 1000)
   press('#delete', 110, time + 1200)
-  // Its first click woke the window.
-  press('iframe', 300, time + 9000, 2)
+  // Its first click woke the window, where the row had been pressed long before.
+  press('iframe', 110, time + 9000, 2)
   expect(heard).toEqual(['#row', '#link', '#delete', 'iframe'])
   // What its link opens hears of the same double click.
   press('iframe', 110, time + 19_000)

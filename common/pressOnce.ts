@@ -57,7 +57,7 @@ export function pressOnce(): void {
     const press = first?.press
     const moved = press ? Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) : Infinity
     // On macOS the system counts a click that woke the window, of which the page never hears. A mail's link opens then.
-    if (event.detail > 1 && control instanceof HTMLIFrameElement) return moved < 8
+    if (event.detail > 1 && control instanceof HTMLIFrameElement) return isHeard(event)
     if (event.detail > 1) return !isFirstMeant(event)
     if (!press) return false
     const isNear = moved > 2 && moved < 8 && event.timeStamp - press.timeStamp < 500

@@ -51,8 +51,8 @@ function beginsOldMail(lines: readonly string[], at: number): boolean {
 /** Whether quoted lines begin here that hold the header themselves, as phones write them. */
 function quotesWithHeader(lines: readonly string[], at: number): boolean {
   if (!isQuoted(lines[at]!) || isQuoted(lines[at - 1] ?? '')) return false
-  const quoted = lines.slice(at, at + 4).map(line => line.replace(/^\s*>\s?/, ''))
-  return quoted.some((_, index) => answerHeaderLength(quoted, index, true) > 0)
+  const quoted = lines.slice(at, at + 20).map(line => line.replace(/^\s*>\s?/, ''))
+  return quoted.slice(0, 4).some((_, index) => beginsOldMail(quoted, index) || answerHeaderLength(quoted, index, true) > 0)
 }
 
 /**
@@ -68,20 +68,24 @@ function answerHeaderLength(lines: readonly string[], last: number, isInQuote = 
   if (!hasTime && (hasAddress || /^(?:skrev|wrote)[\s:]/i.test(line))) {
     const length = [2, 3].find(count => {
       const first = lines[last + 1 - count]?.trim() ?? ''
-      return first.length <= LONGEST_HEADER && DATE_FIRST.test(first) && TIME.test(first)
+      return first.length <= LONGEST_HEADER && beginsWithDate(first) && TIME.test(first)
     })
     const header = length ? lines.slice(last + 1 - length, last + 1) : []
     if (length && header.every(isOwn) && WROTE.test(header.join(' '))) return length
   }
   // What follows without a mark may be the writer's own: "Ola skrev kl. 15:30:".
-  if (!isAboveQuote) return WROTE.test(line) && (hasAddress || (hasTime && DATE_FIRST.test(line))) ? 1 : 0
+  if (!isAboveQuote) return WROTE.test(line) && (hasAddress || (hasTime && beginsWithDate(line))) ? 1 : 0
   if (WROTE.test(line)) return hasAddress || hasTime || /^(?:den|on)\s/i.test(line) ? 1 : 0
   // In another language.
-  return hasAddress && hasTime ? 1 : 0
+  return hasAddress && hasTime && DATE.test(line) ? 1 : 0
 }
+
+/** Unlike "12 brød kl. 08:00" and "Kl. 15:30". */
+const beginsWithDate = (line: string) => DATE_FIRST.test(line) && DATE.test(line)
 
 const LONGEST_HEADER = 500
 const WROTE = /\s(?:skrev|wrote)[\s:]/i
 const ADDRESS = /[^\s@]@[^\s@]/
 const TIME = /\d[:.]\d\d/
+const DATE = /\b20\d\d\b|\d[./]\d{1,2}[./]\d\d|\d\. \p{L}{3}/u
 const DATE_FIRST = /^(?:den\s|on\s|\d|\p{L}{2,3}[.,]?\s\d)/iu

@@ -87,12 +87,16 @@ test.each([
   ['Ja.\n\nKari <kari@firma.no> skrev:\n> Kan du mandag?\n>> a\n\nSendt fra min iPhone', 'Ja.\n\nSendt fra min iPhone'],
   ['Svar under.\n\nKari <kari@firma.no> skrev:\n> Mandag?\nJa.\n> Tirsdag?\nNei.\n\n_____\nb',
     'Svar under.\n\nKari <kari@firma.no> skrev:\n> Mandag?\nJa.\n> Tirsdag?\nNei.'],
+  ['Til info:\n\n> Fra: Kari\n> Dato: i går\n> Til: Ola\n> Emne: Tilbud\n>\n> a', 'Til info:'],
+  ['12 brød kl. 08:00, takk!\nKari <kari@firma.no> skrev:\n> Hvor mange?', '12 brød kl. 08:00, takk!'],
   ['Fra: ', null],
   ['Takk\n---\nKari', null],
   ['Hun kom 08:05.\nHun skrev denne lista:\n- brød', null],
   ['Ola skrev kl. 15:30:\nVi trenger mer mel.', null],
   ['Toget:\nFra: Oslo S kl. 08:05\nTil: Bergen', null],
   ['Prisene:\n> 50 stk gir 10 %\n> 100 stk gir 15 %', null],
+  ['Kl. 15:30 skrev Kari:\nVi trenger 30 brød.', null],
+  ['Send dette til kari@firma.no før 14:00:\n> Vi er forsinket.', null],
 ])('the old mail under %j', (text, main) => {
   expect(splitQuotedTail(text)).toMatchObject(main === null ? { main: text.trim(), quote: null } : { main })
 })

@@ -25,13 +25,13 @@ export function parseContactMessage(text: string): SharedContact | null {
 
 /** What somebody wrote below a contact, without the line that the card shows. */
 export const wordsBelowContact = (text: string, { email, phone }: SharedContact): string =>
-  text.split('\n').slice(1).filter(line => !isEmptyWithout(line, email, phone)).join('\n').trim()
+  text.split('\n').slice(1).filter(line => !line.trim() || !isEmptyWithout(line, email, phone)).join('\n').trim()
 
 const EMAIL = /[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+/
 const NUMBER = /\+?\d(?:[\d()./-]|[^\S\n]){4,}\d/
 
 const isEmptyWithout = (line: string, email: string | RegExp, phone: string | RegExp) =>
-  /^[\s·,;]*$/.test(line.replace(email, ' ').replace(phone, ' '))
+  /^[\s·,;(+]*$/.test(line.replace(email, ' ').replace(phone, ' '))
 
 /** The link that dials a number; empty when it is too short for one. */
 export function phoneCallLink(phone: string): string {

@@ -32,6 +32,7 @@ test.each([
   [`📍 Kontoret\n${MAP_SEARCH_PAGE}?api=1&query=62.4,6.1\n\nRing på to ganger`, 'Ring på to ganger'],
   ['👤 Kari Moe\n+47 911 22 333 · kari@x.no', ''],
   ['👤 Kari Moe\nkari@x.no\n911 22 333', ''],
+  ['👤 Kari Moe\n(+47) 911 22 333 · kari@x.no\nHun er sint.\n\nRing henne!', 'Hun er sint.\n\nRing henne!'],
   ['👤 Kari Moe\n911 22 333\nHun er sint, ring henne før kl. 12\nBestilt 12.03.2026', 'Hun er sint, ring henne før kl. 12\nBestilt 12.03.2026'],
   ['👤 Kari Moe\nSentralbord: 911 22 333', 'Sentralbord: 911 22 333'],
 ])('%j leaves the words %j', (text, words) => {
