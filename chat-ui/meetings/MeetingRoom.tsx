@@ -80,7 +80,8 @@ export function MeetingRoom(props: MeetingRoomProps) {
     setPanel(next)
     onPanelChange(next)
   }
-  const isAlone = panel !== 'none' && !isWide && height < LOW
+  const hasLittleRoom = panel !== 'none' && height < LOW
+  const isAlone = hasLittleRoom && !isWide
   const toggle = (wanted: RoomPanel) => show(panel === wanted ? 'none' : wanted)
   function choose(choice: MenuChoice) {
     switch (choice) {
@@ -98,7 +99,7 @@ export function MeetingRoom(props: MeetingRoomProps) {
   }
   return (
     <MeetingTheme>
-      <header className={styles.header} hidden={isAlone}>
+      <header className={styles.header} hidden={hasLittleRoom}>
         <div className={styles.titles}>
           <Text as="h1" size="sectionTitle" weight="600" lines={1}>{title || 'Møte'}</Text>
           <Text as="p" size="meta" tone="muted" lines={1}>{countText(participants.length)} · kode {code}</Text>
