@@ -4,7 +4,7 @@
 export type Joined = { text: string } | { clash: string }
 
 type Chapter = {
-  /** Its heading below those above it; '' for what stands before the first one. */
+  /** Its heading below those above it, with a number before them if that isn't the first one; '' for what stands before all headings. */
   path: string
   text: string
   /** The blank lines after it, which say nothing. */
@@ -15,50 +15,88 @@ type Chapter = {
 export function joinChapters(begun: string, written: string, newest: string): Joined {
   const [before, own, theirs] = [begun, written, newest].map(chaptersOf) as [Chapter[], Chapter[], Chapter[]]
   const [old, mine, others] = [before, own, theirs].map(chapters => new Map(chapters.map(one => [one.path, one])))
-  if (old!.size < before.length || mine!.size < own.length || others!.size < theirs.length) return { clash: '' }
 
   const joined = new Map<string, Chapter>()
-  /** What both have changed alike, and whether each has changed something else, too. */
-  const changed = { alike: null as string | null, here: false, there: false }
+  /** The first chapter that both have changed alike, and the first that only others have. */
+  const changed: { alike?: string; there?: string } = {}
+  /** How many more there are of each line by what both have done, and by what one of them has. */
+  const [byBoth, byOne] = [new Map<string, number>(), new Map<string, number>()]
   for (const path of new Set([...old!.keys(), ...others!.keys(), ...mine!.keys()])) {
     const [was, here, there] = [old!, mine!, others!].map(chapters => chapters.get(path))
     const isSame = here?.text === there?.text
     const isMine = !isSame && here?.text !== was?.text
     if (isMine && there?.text !== was?.text) return { clash: nameOf(path) }
-    if (isSame && here?.text !== was?.text) changed.alike ??= nameOf(path)
-    else if (!isSame) changed[isMine ? 'here' : 'there'] = true
+    if (there?.text !== was?.text) changed[isSame ? 'alike' : 'there'] ??= path
     const kept = isMine ? here : there
     if (kept) joined.set(path, kept)
+    if (kept?.text === was?.text) continue
+    const more = isSame ? byBoth : byOne
+    for (const [chapter, one] of [[kept, 1], [was, -1]] as const) {
+      for (const line of chapter ? linesOf(chapter) : []) more.set(line, (more.get(line) ?? 0) + one)
+    }
   }
-  // A paragraph that both have moved, each to another chapter, would stand twice.
-  if (changed.alike !== null && changed.here && changed.there) return { clash: changed.alike }
+  // What one of them has moved would stand twice if the other has moved it elsewhere, or come back if they have removed it.
+  if ([...byBoth].some(([line, more]) => more < 0 && (byOne.get(line) ?? 0) > 0)) return { clash: nameOf(changed.alike!) }
 
-  const order = joinOrders(pathsOf(before), pathsOf(own), pathsOf(theirs), path => joined.has(path))
-  const chapters = order?.map(path => joined.get(path)!) ?? []
+  const order = joinOrders(pathsOf(before), pathsOf(own), pathsOf(theirs))
+  const chapters = order?.flatMap(path => joined.get(path) ?? []) ?? []
+  // They have gone on from what this person had written by then.
+  if (isSameList(chapters.map(wordsOf), theirs.map(wordsOf))) return { text: newest }
   // What was the last chapter may have another one below it now.
   const text = chapters.slice(0, -1).map(one => one.text + (one.text && !one.end.includes('\n') ? '\n\n' : one.end)).join('')
     + (chapters.at(-1)?.text ?? '') + theirs.at(-1)!.end
   // A heading may have come under another one, or into code that is never closed.
   const isWhole = order !== null && isSameList(chaptersOf(text).map(wordsOf), chapters.map(wordsOf))
-  return isWhole ? { text } : { clash: '' }
+  if (isWhole && [own, theirs].every(side => standsInPlace(old!, side, chapters))) return { text }
+  const moved = theirs.find(({ path }, index) => path !== before[index]?.path)
+  return { clash: nameOf(changed.there ?? moved?.path ?? '') }
 }
 
+/** Whether the chapters that somebody has added still stand between the same lines: the other may have split or joined those beside them. */
+function standsInPlace(old: ReadonlyMap<string, Chapter>, side: readonly Chapter[], joined: readonly Chapter[]): boolean {
+  const places = new Map(joined.map(({ path }, index) => [path, index]))
+  const [first, last] = [new Map<string, number>(), new Map<string, number>()]
+  joined.forEach((chapter, index) => linesOf(chapter).forEach(line => {
+    if (!first.has(line)) first.set(line, index)
+    last.set(line, index)
+  }))
+  const isNew = ({ path }: Chapter) => !old.has(path)
+  let above = 0
+  let below = joined.length
+  return side.every(chapter => {
+    const isBelow = !isNew(chapter) || above <= places.get(chapter.path)!
+    for (const line of linesOf(chapter)) above = first.get(line) ?? above
+    return isBelow
+  }) && side.toReversed().every(chapter => {
+    const isAbove = !isNew(chapter) || below >= places.get(chapter.path)!
+    for (const line of linesOf(chapter).reverse()) below = last.get(line) ?? below
+    return isAbove
+  })
+}
+
+/** Those with words: a table's rule or the end of code may stand anywhere. */
+const linesOf = ({ text }: Chapter) => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
 const pathsOf = (chapters: readonly Chapter[]) => chapters.map(({ path }) => path)
 const wordsOf = ({ path, text }: Chapter) => `${path}\n${text}`
-const nameOf = (path: string) => path.slice(path.lastIndexOf('\n') + 1).replace(/^#+ /, '').trim()
+const headingOf = (path: string) => path.slice(path.lastIndexOf('\n') + 1)
+const levelOf = (heading: string) => heading.search(/[^#]|$/)
+const nameOf = (path: string) => headingOf(path).replace(/^#+/, '').trim()
 const isSameList = (a: readonly string[], b: readonly string[]) => a.length === b.length && a.every((one, index) => one === b[index])
 
 function chaptersOf(text: string): Chapter[] {
   const chapters: { path: string; lines: string[] }[] = [{ path: '', lines: [] }]
+  const times = new Map<string, number>()
   let headings: string[] = []
   let isCode = false
   // A field on the page gives every text back with plain line ends.
   for (const line of text.split(/\r?\n/)) {
     if (line.startsWith('```')) isCode = !isCode
-    const level = isCode ? 0 : /^#{1,6}(?= )/.exec(line)?.[0].length
-    if (level) {
-      headings = [...headings.filter(heading => heading.indexOf(' ') < level), line.trim()]
-      chapters.push({ path: headings.join('\n'), lines: [] })
+    if (!isCode && /^#{1,6} /.test(line)) {
+      headings = [...headings.filter(heading => levelOf(heading) < levelOf(line)), line.trim()]
+      const path = headings.join('\n')
+      const time = (times.get(path) ?? 0) + 1
+      times.set(path, time)
+      chapters.push({ path: time > 1 ? `${time}\n${path}` : path, lines: [] })
     }
     chapters.at(-1)!.lines.push(line)
   }
@@ -69,28 +107,34 @@ function chaptersOf(text: string): Chapter[] {
   })
 }
 
-/** Null where both have changed the order, or nobody can tell where a new chapter belongs. */
-function joinOrders(
-  before: readonly string[],
-  own: readonly string[],
-  theirs: readonly string[],
-  isKept: (path: string) => boolean,
-): string[] | null {
-  if (isSameList(own, before)) return theirs.filter(isKept)
-  if (isSameList(theirs, before)) return own.filter(isKept)
-  const [here, there] = [new Set(own), new Set(theirs)]
-  if (!isSameList(own.filter(path => there.has(path)), theirs.filter(path => here.has(path)))) return null
-  const joined = theirs.filter(isKept)
-  let at = 0
-  for (const path of own.filter(isKept)) {
-    const place = joined.indexOf(path)
-    if (place >= 0) at = place + 1
-    else {
-      // After what they have written in the same place.
-      while (at < joined.length && !here.has(joined[at]!)) at += 1
-      joined.splice(at, 0, path)
-      at += 1
+/** Also of chapters that one of them has removed. Null where both have changed the order, or nobody can tell what belongs where. */
+function joinOrders(before: readonly string[], own: readonly string[], theirs: readonly string[]): readonly string[] | null {
+  if (isSameList(own, before)) return theirs
+  if (isSameList(theirs, before)) return own
+  const all = new Set([...theirs, ...own])
+  // Of two that are called the same, either may be the one that is gone.
+  if ([...before, ...all].some(path => /^\d/.test(path))) return null
+  const places = new Map([...placesOf(own, before), ...placesOf(theirs, before)])
+  const isMoved = [own, theirs].some(paths => paths.some((path, index) => index > 0 && places.get(path)! < places.get(paths[index - 1]!)!))
+  return isMoved ? null : [...all].sort((a, b) => places.get(a)! - places.get(b)!)
+}
+
+/** Where chapters stand among those of `before`: a new one has the place of one that is gone there, or else comes after the last. */
+function placesOf(paths: readonly string[], before: readonly string[]): [path: string, place: number][] {
+  const old = new Map(before.map((path, index) => [path, index]))
+  const kept = new Set(paths)
+  let last = -1
+  let level = 7
+  return paths.map(path => {
+    const isInPlaceOfOther = last + 1 < before.length && !kept.has(before[last + 1]!)
+    const place = old.get(path) ?? (isInPlaceOfOther ? last + 1 : null)
+    if (place !== null) {
+      last = place
+      level = 7
+      return [path, place]
     }
-  }
-  return joined
+    // What is new below the last one comes before what is new beside it.
+    level = Math.min(level, levelOf(headingOf(path)))
+    return [path, last + 1 - level / 10]
+  })
 }
