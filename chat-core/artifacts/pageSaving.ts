@@ -1,7 +1,7 @@
 /** Storing what a person has written, and showing it. */
 import { getDriveFile, updateDriveFile, uploadDriveFile } from '../api/drive.ts'
 import { isAbsentError } from '../api/driveErrors.ts'
-import { ZeltoHttpError, type ApiClient } from '../api/client.ts'
+import { whenToAskAgain, type ApiClient } from '../api/client.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
 import { sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
@@ -81,7 +81,9 @@ export function createPageSaving(
     }
     const { drawn, place } = made
     let file = await upload(client, made).catch((error: unknown) => {
-      if (!(error instanceof ZeltoHttpError && error.isTransient)) {
+      const again = whenToAskAgain(error)
+      // A login that has run out says nothing about the first attempt, which may have arrived.
+      if (again === 'never' || (again !== 'soon' && !isAgain)) {
         made = null
         // Should the first attempt have arrived after all, its text would be answered in place of a newer one.
         if (isAgain) key = newUuid()

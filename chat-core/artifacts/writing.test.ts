@@ -211,7 +211,8 @@ test('new notes leave steps, sections and feed as they were, and the page opens 
 test.each([
   ['arrived', cut],
   ['never arrived', lost],
-])('a new page whose first attempt %s becomes one page with the newest text', async (_, fail) => {
+  ['arrived before the login ran out', cut, 401],
+])('a new page whose first attempt %s becomes one page with the newest text', async (_, fail, refusal = 0) => {
   const { artifacts, chat, client, writing } = await openLibrary()
   const count = artifacts.getState().items.length
   writing.getState().begin(artifactTemplate('plan'), { folder: null })
@@ -223,6 +224,11 @@ test.each([
   expect(writing.getState().error).toBeTruthy()
   writing.getState().write({ title: '§/§' })
   writing.getState().writeTask(0, { title: 'Så', status: 'doing' })
+  if (refusal) {
+    office.workspace.faults.add({ path: '/files', method: 'POST', status: refusal, times: 1 })
+    await writing.getState().save()
+    expect(writing.getState().error).toBeTruthy()
+  }
   await writing.getState().save()
   expect(writing.getState()).toMatchObject({ document: null, error: null })
   await artifacts.getState().refresh()
