@@ -36,6 +36,8 @@ export type DriveCommentsState = CommentFields & {
   drafts: Readonly<Record<string, string>>
   /** Changed texts that couldn't be saved, by comment. They stand in its editor, whichever document was open by then. */
   unsaved: Readonly<Record<string, string>>
+  /** What is written on there stays, too. */
+  writeOn(commentId: string, text: string): void
   /** The person gives up what they wanted to change in a comment. */
   giveUpEdit(commentId: string): void
   write(fileId: string, text: string): void
@@ -112,6 +114,7 @@ export function createDriveCommentsStore(
       ...nothing,
       drafts: {},
       unsaved: {},
+      writeOn: (id, text) => set(({ unsaved }) => (id in unsaved ? { unsaved: { ...unsaved, [id]: text } } : {})),
       giveUpEdit: id => set(withoutEdit(id)),
 
       write(fileId, text) {

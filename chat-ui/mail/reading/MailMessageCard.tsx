@@ -10,6 +10,7 @@ import { IconButton, Pressable, Sheet, SheetItem, Text, type Point } from '../..
 import { Avatar } from '../../people/Avatar.tsx'
 import { renderProbe } from '../../renderProbe.ts'
 import { useChat, useStores } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import { MailAttachments } from './MailAttachments.tsx'
 import { MailMessageBody } from './MailMessageBody.tsx'
 import styles from './thread.module.css'
@@ -24,6 +25,7 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
   renderProbe('MailMessageCard')
   const { mail } = useStores()
   const me = useChat(state => state.me)
+  const today = useToday()
   const [showsDetails, setShowsDetails] = useState(false)
   const [menu, setMenu] = useState<Point | null>(null)
   const { from_email, from_name } = message
@@ -37,7 +39,7 @@ export function MailMessageCard({ message, isOpen, onToggle, onUnread }: {
         <span className={styles.closedText}>
           <span className={styles.line}>
             <Text lines={1} weight={isUnreadMessage(message) ? '700' : '500'}><bdi>{name}</bdi></Text>
-            <span className={styles.date}>{mailListDate(message.received_at)}</span>
+            <span className={styles.date}>{mailListDate(message.received_at, today)}</span>
           </span>
           <Text lines={1} size="secondary" tone="muted">{startOf(mailBodyText(message))}</Text>
         </span>

@@ -9,6 +9,7 @@ import { useOpenLink } from '../../openLink.ts'
 import { nameOf, usePeople } from '../../people/names.ts'
 import { LargePicture, PictureViewer } from '../../pictures/PictureViewer.tsx'
 import { useChat, useStores } from '../../stores.tsx'
+import { useToday } from '../../useToday.ts'
 import { useAttachmentUrl } from '../attachments/useAttachmentUrl.ts'
 
 type ImageItem = { message: Message; attachment: MessageAttachment }
@@ -29,6 +30,7 @@ type SharedImage = NonNullable<ImageTarget['shared']>
 export function ImageViewer({ image, onClose }: { image: ImageTarget; onClose: () => void }) {
   const messages = useChat(state => state.thread?.messages) ?? []
   const people = usePeople()
+  const today = useToday()
   // By place and not by number: older pictures may join the list while it is open.
   const [shown, setShown] = useState(image)
   const loaded = threadImageItems(messages)
@@ -46,7 +48,7 @@ export function ImageViewer({ image, onClose }: { image: ImageTarget; onClose: (
   const { message, attachment } = item
   const place = { conversationId: image.conversationId, messageSeq: message.message_seq, index: attachment.index }
   const about = [
-    daySeparatorLabel(message.created_at),
+    daySeparatorLabel(message.created_at, today),
     formatClock(message.created_at),
     items.length > 1 && `${at + 1} av ${items.length}`,
   ]
