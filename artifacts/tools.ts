@@ -81,10 +81,12 @@ const table = {
             { id: text(), title: text(), status: oneOf(taskStatuses), detail: text() },
             ['id', 'title'],
           ), 'Stegene i en plan.'),
-          columns: listOf(record(
-            { key: text(), label: text(), align: oneOf(['left', 'right', 'center']), numeric: flag('Tall.') },
-            ['key'],
-          ), 'Kolonnene i en tabell: 1–40.'),
+          columns: listOf({
+            anyOf: [
+              text('Bare key.'),
+              record({ key: text(), label: text(), align: oneOf(['left', 'right', 'center']), numeric: flag('Tall.') }, ['key']),
+            ],
+          }, 'Kolonnene i en tabell: 1–40.'),
           rows: listOf({ type: 'object' }, 'Radene i en tabell: verdiene under kolonnenes key.'),
           sections: listOf(record({ id: text(), type: text(), title: text(), summary: text(), text: text('Markdown.') }, ['id'])),
         },
