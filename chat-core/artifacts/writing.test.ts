@@ -5,7 +5,7 @@ import type { DriveFile } from '../api/driveRecords.ts'
 import { createWire, INGRID, JONAS, memoryDatabase, sessionOf } from '../chat/testing/client.ts'
 import { withWorkspace } from '../chat/testing/office.ts'
 import { createShellStore } from '../shell/shell.ts'
-import { createChatCache } from '../storage/chatCache.ts'
+import { createChatCache, halfWrittenKey } from '../storage/chatCache.ts'
 import { libraryForActiveAccount } from './accountLibrary.ts'
 import { createArtifactsStore } from './artifactsStore.ts'
 import { artifactTemplate } from './document/templates.ts'
@@ -270,6 +270,15 @@ test.each<[what: string, content: string, others: Others | null, saved: object]>
   const { items } = artifacts.getState()
   expect(items).toHaveLength(count + 1)
   expect(await libraryForActiveAccount(chat).read(items[0]!.file.file_id)).toMatchObject({ document: { content }, file: saved })
+})
+
+test('a page that was saved right before the app ended is not half-written any more', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const before = await openLibrary(INGRID, cache)
+  before.writing.getState().begin(artifactTemplate('markdown', 'Husregler'), { folder: null })
+  before.writing.getState().write({ content: 'Hei' })
+  await before.writing.getState().save()
+  expect(await cache.chatCacheFor(before.chat.getState().session)!.get(halfWrittenKey('page'))).toBeNull()
 })
 
 test('newer text follows a version whose answer got lost by a restart', async () => {

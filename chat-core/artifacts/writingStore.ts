@@ -104,6 +104,8 @@ export function createArtifactWritingStore(
         const show = await pageSaving.save(document, place)
         if (!isSameAccount()) return
         set(nothing)
+        // Whoever quits now shall not find it half-written again.
+        void keep()
         show()
       } catch (error) {
         if (!isSameAccount()) return
