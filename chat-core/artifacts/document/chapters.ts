@@ -112,8 +112,9 @@ function joinOrders(before: readonly string[], own: readonly string[], theirs: r
   if (isSameList(own, before)) return theirs
   if (isSameList(theirs, before)) return own
   const all = new Set([...theirs, ...own])
-  // Of two that are called the same, either may be the one that is gone.
-  if ([...before, ...all].some(path => /^\d/.test(path))) return null
+  // Of two that are called the same, either may be the one that is new or gone.
+  const lists = [before, own, theirs].map(paths => new Set(paths))
+  if ([...before, ...all].some(path => /^\d/.test(path) && !lists.every(paths => paths.has(path)))) return null
   const places = new Map([...placesOf(own, before), ...placesOf(theirs, before)])
   const isMoved = [own, theirs].some(paths => paths.some((path, index) => index > 0 && places.get(path)! < places.get(paths[index - 1]!)!))
   return isMoved ? null : [...all].sort((a, b) => places.get(a)! - places.get(b)!)

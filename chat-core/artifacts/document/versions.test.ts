@@ -159,6 +159,14 @@ test.each<[what: string, mine: string, theirs: string, both: string | { clash: s
     .toEqual(typeof both === 'string' ? { document: written(both) } : both)
 })
 
+test('a log with chapters of one name takes a new one from each, but not when one of the old ones goes', () => {
+  const log = (...texts: string[]) =>
+    normalizeArtifact({ title: 'Logg', format: 'markdown', content: texts.map(text => (text.startsWith('#') ? text : `# Notat\n\n${text}`)).join('\n\n') })
+  const begun = log('Ovn', 'Mel')
+  expect(mergeEdits(begun, log('Ovn', 'Mel', '# Mai'), log('Ovner', 'Mel', '# Juni'))).toEqual({ document: log('Ovner', 'Mel', '# Juni', '# Mai') })
+  expect(mergeEdits(begun, log('Mel', '# Mai'), log('Ovn', 'Mel', '# Juni'))).toEqual({ clash: 'Juni' })
+})
+
 test('what isn\'t markdown is one whole: half a change of it may draw nothing', () => {
   const written = (content: string) => normalizeArtifact({ title: 'Side', format: 'html', content })
   const [begun, mine, theirs] = ['# A\na\n# B\nb', '# A\n1\n# B\nb', '# A\na\n# B\n2'].map(written)
