@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, useRef } from 'react'
+import { act, StrictMode, useRef } from 'react'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createStore } from 'zustand/vanilla'
@@ -25,10 +25,13 @@ test('a text from elsewhere moves neither the caret nor what is read, and a dial
   const page = document.body.appendChild(document.createElement('div'))
   const root = createRoot(page)
   const show = (value: string, dialog = false) => act(async () => root.render(
-    <StoresProvider stores={stores}>
-      <ComposerInput value={value} onSend={() => {}} />
-      {dialog && <Dialog />}
-    </StoresProvider>,
+    // The gallery takes every field off once and puts it back.
+    <StrictMode>
+      <StoresProvider stores={stores}>
+        <ComposerInput value={value} onSend={() => {}} />
+        {dialog && <Dialog />}
+      </StoresProvider>
+    </StrictMode>,
   ))
   const field = () => page.querySelector('textarea')!
   await show('Hei fra telefonen')

@@ -231,7 +231,7 @@ function useOwnPast(value: string, focusOn: string | undefined) {
     const isElsewhere = place.current !== focusOn
     left.current = null
     place.current = focusOn
-    if (!last || !now) return
+    if (!last || !now || last.node === now) return
     succeed(now, last.node)
     if (last.hadFocus) now.focus({ preventScroll: true })
     // In another message or conversation, and in words that couldn't be sent and come back, people go on at the end.
