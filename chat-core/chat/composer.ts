@@ -122,12 +122,15 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
   }
   chat.subscribe((state, before) => {
     const hasLeft = state.activeId !== before.activeId || state.adoption !== before.adoption
-    const { editing } = store.getState()
+    const { editing, prompt } = store.getState()
     if (hasLeft && editing) store.setState({ editing: null, editText: '' })
     else if (editing && state.thread !== before.thread) follow(editing)
     // A message that was far away may come into view much later, when nobody remembers the jump.
     if (hasLeft && store.getState().jump) store.setState({ jump: null })
-    if (hasLeft && store.getState().prompt) store.setState({ prompt: null })
+    if (!hasLeft || !prompt) return
+    store.setState({ prompt: null })
+    // Somebody was in another section, where no field could type it.
+    if (state.adoption === before.adoption) state.addToDraft(prompt.conversation, prompt.text)
   })
   return store
 }

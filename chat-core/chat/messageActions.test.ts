@@ -160,6 +160,23 @@ test('who presses another hit while the first is still being looked for is taken
   expect(jumps.filter(Boolean)).toEqual([160])
 })
 
+test('a text for the field of the open conversation is its draft where somebody leaves before the field has come', async () => {
+  const { composer } = setUp()
+  const { closeConversation, drafts, openConversation, saveDraft } = ingrid.getState()
+  await openConversation(ref)
+  saveDraft(ref, 'Halvskrevet')
+  composer.getState().addPrompt(ref, 'https://x/tasks?doc=1')
+  closeConversation()
+  expect(drafts.getState().texts[ref]).toBe('Halvskrevet\nhttps://x/tasks?doc=1')
+
+  // What the field has typed isn't there twice.
+  await openConversation(ref)
+  composer.getState().addPrompt(ref, 'igjen')
+  expect(composer.getState().takePrompt(ref)).toBe('igjen')
+  closeConversation()
+  expect(drafts.getState().texts[ref]).not.toContain('igjen')
+})
+
 test('a secure message stays where it is', async () => {
   const { actions, shown } = setUp()
   const message = { ...MESSAGE, conversation_id: ref, secure: true }
