@@ -274,7 +274,7 @@ test('a mail that never left is not taken for an earlier one with the same words
   workspace.faults.add({ path: '/messages/send', status: 500, times: 2 })
   // Without a note of what was there before, nobody can tell.
   workspace.faults.add({ path: '/inbox/threads', status: 503, times: 1 })
-  for (const told of [NOT_SENT, MAYBE_SENT]) {
+  for (const told of [expect.stringMatching(/ Se i «Sendt» /), MAYBE_SENT]) {
     const pressed = press(mail)
     // It couldn't go along any more, and would be gone with the composer.
     mail.getState().write({ body: 'Ring meg før ti' })
