@@ -138,12 +138,16 @@ export type VoucherApproval = {
   message: string | null
 }
 
-/** Rejects only when the server hasn't got the approval. Sent again under the same key, it is the same one. */
+/**
+ * Rejects only when the server hasn't got the approval. Sent again under the same key, it is the same one. `mayBeLost` knows
+ * the failures after which it may have arrived.
+ */
 export async function approveVoucher(
   client: ApiClient,
   company: string,
   { batch_no, lines_hash }: VoucherCard,
   idempotency_key = newApprovalKey(),
+  mayBeLost = isUnanswered,
 ): Promise<VoucherApproval> {
   if (!company) throw new Error('Velg et selskap.')
   if (!lines_hash) throw new Error('Bilaget mangler kontrollsummen for linjene. Hent det på nytt.')
@@ -158,7 +162,7 @@ export async function approveVoucher(
         return command
       })
   const submitted = await submit().catch((error: unknown) => {
-    if (!isUnanswered(error)) throw error
+    if (!mayBeLost(error)) throw error
     return submit().catch((again: unknown): VoucherApproval => {
       // Only a plain refusal says that the first try didn't arrive either.
       if (whenToAskAgain(again) === 'never') throw again

@@ -7,6 +7,7 @@ import {
 import { onAccountChange, sameAccount } from '../chat/accountChange.ts'
 import type { ChatStore } from '../chat/state.ts'
 import { systemClock, type Clock } from '../clock.ts'
+import { watchLine } from '../lostAnswers.ts'
 import type { NoticeStore } from '../notices/notices.ts'
 import { keepRows, keepSame } from '../values.ts'
 import { voucherApprovalNotice, voucherErrorText, type VoucherBucket, type VoucherNotice } from './texts.ts'
@@ -189,7 +190,7 @@ export function createVoucherStore(chat: ChatStore, { notices, clock = systemClo
       set({ approving: { company, doc: card.doc, name }, notice: { text: 'Venter på Visma …', tone: 'info' } })
       let notice: VoucherNotice
       try {
-        const outcome = await approveVoucher(client(), company, card, key)
+        const outcome = await approveVoucher(client(), company, card, key, watchLine(chat))
         if (outcome.state === 'confirmed') {
           keys.delete(approval)
           confirmed.set(approval, clock.now())

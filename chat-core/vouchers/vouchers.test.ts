@@ -72,6 +72,15 @@ test('an approval that the server has is never called unsent, and pressing again
   expect(commands()).toHaveLength(1)
 })
 
+test('an approval that never left is not called unclear', async () => {
+  const { chat, get } = await open()
+  await get().open(A)
+  chat.getState().client.fetcher = () => Promise.reject(new TypeError('fetch failed'))
+  await chat.getState().refreshInbox()
+  await get().approve()
+  expect(get().notice?.text).toMatch(/^Du er frakoblet/)
+})
+
 test('what becomes of one voucher is never said of another', async () => {
   const { get, notices } = await open()
   await get().open(A)
