@@ -1,4 +1,4 @@
-import { isNetworkFailure, isUnanswered, ZeltoHttpError } from './api/client.ts'
+import { isNetworkFailure, isUnanswered, whenToAskAgain, ZeltoHttpError } from './api/client.ts'
 import { sleep, systemClock, type Clock } from './clock.ts'
 import { askAgain } from './flights.ts'
 
@@ -32,30 +32,35 @@ export async function mayHaveLeft(readProgress: () => number, clock: Clock = sys
 /** Over half a minute: a server that is slow, or that nobody could hear, may still do the work. */
 const LOOKS = 4
 
+type Looking = { looks?: number; clock?: Clock; isWanted?: () => boolean }
+
 /**
  * Looks for what was sent and got no answer, until it is found or has not come in half a minute. A look that nobody
  * answers says nothing, so it doesn't count.
  */
 export function lookForLost<Found>(
   look: () => Promise<Found | undefined>,
-  { clock = systemClock, isWanted = () => true }: { clock?: Clock; isWanted?: () => boolean } = {},
+  { looks = LOOKS, clock = systemClock, isWanted = () => true }: Looking = {},
 ): Promise<Found | undefined> {
-  let left = LOOKS
+  let left = looks
   return new Promise(resolve => {
     askAgain(async () => {
       if (!isWanted()) {
         resolve(undefined)
         return 'never'
       }
+      let found: Found | undefined
       try {
-        const found = await look()
-        left -= 1
-        if (found === undefined && left > 0) return 'soon'
-        resolve(found)
+        found = await look()
       } catch (error) {
-        if (error instanceof ZeltoHttpError && error.isTransient) return 'soon'
-        resolve(undefined)
+        const again = whenToAskAgain(error)
+        if (again === 'soon') return again
+        // A login that has run out is mostly renewed by the next look. Other refusals stay.
+        if (again !== 'login') left = 0
       }
+      left -= 1
+      if (found === undefined && left > 0) return 'soon'
+      resolve(found)
       return 'never'
     }, clock)
   })

@@ -258,7 +258,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       if (sealed && !body) {
         locked.push(draft)
       } else if (upload) {
-        captions.takeBack(draft)
+        void captions.takeBack(draft)
       } else {
         known.set(ref, draft.known ?? nothingKnown)
         setText(ref, body)
