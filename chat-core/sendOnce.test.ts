@@ -10,6 +10,7 @@ test.each([
   ['needs 25 s', { givesUpAfter: 20, isDoneAfter: 25 }, { presses: ['Julebord after 26 s'], sent: 1 }],
   ['needs 45 s', { givesUpAfter: 20, isDoneAfter: 45 }, { presses: ['failed after 40 s', 'Julebord after 45 s'], sent: 1 }],
   ['needs 25 s, and the line breaks before', { givesUpAfter: 10, isDoneAfter: 25 }, { presses: ['failed after 10 s', 'Julebord after 25 s'], sent: 1 }],
+  ['needs 3 s, and the line breaks at once', { givesUpAfter: 0.3, isDoneAfter: 3 }, { presses: ['failed after 0.3 s', 'Julebord after 3.3 s'], sent: 1 }],
   ['never does it', { givesUpAfter: 20, isDoneAfter: Infinity }, { presses: ['failed after 40 s', 'failed after 101 s'], sent: 2 }],
   ['fails at once', { givesUpAfter: 0, isDoneAfter: Infinity }, { presses: ['failed after 0 s', 'failed after 1 s'], sent: 2 }],
 ])('a server that %s', async (_, { givesUpAfter, isDoneAfter }, expected) => {

@@ -36,8 +36,8 @@ export type SendOutcome<Work, Before, Item> =
 
 /** A server that let us wait for so long may still be at work. */
 const SLOW_MS = 15_000
-/** A line that breaks after so long leaves a server at work. Before that, nothing has reached it. */
-const BEGUN_MS = 1000
+/** A line that breaks after so long may leave a server at work. What fails sooner has never left. */
+const BEGUN_MS = 100
 /** For so long we go on looking then, and so does somebody who presses again right after that. */
 const LOOKING_MS = 20_000
 const PAUSE_MS = 2000
