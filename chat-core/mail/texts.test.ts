@@ -120,7 +120,8 @@ test('a forwarded mail keeps the addresses behind its words', () => {
     + '<a href="https://x.no/logo"><img src="a.png"></a><a href="https://x.no/2"><img alt="Spor pakken"></a> <a href="#b">Opp</a> <a href="mailto:per@x.no">Per</a>'
   const forwarded = (body_text: string | null) => forwardedMessageText({ email_id: '1', body_text, body_html: html }).split('\n\n')[1]
   const linked = 'Bekreft leveringen her <https://x.no/ja?b=1&c> i dag, eller se x.no.Spor pakken <https://x.no/2> Opp Per <mailto:per@x.no>'
-  expect([null, 'Bekreft leveringen her', 'Her: https://x.no/ja'].map(forwarded)).toEqual([linked, linked, 'Her: https://x.no/ja'])
+  const complete = 'Her: https://x.no/ja, https://x.no/spor, per@x.no'
+  expect([null, 'Bekreft leveringen her. https://x.no', complete].map(forwarded)).toEqual([linked, linked, complete])
   expect(htmlToText(html)).toBe('Bekreft leveringen her i dag, eller se x.no. Opp Per')
 })
 

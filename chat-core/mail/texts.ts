@@ -45,13 +45,16 @@ export function forwardedMessageText(message: MailMessage): string {
   ].join('\n')
 }
 
-/** The words of a link alone would lead nowhere in a forwarded mail. */
+/** The words of a link alone would lead nowhere in a forwarded mail, and many plain texts hold nothing else of it. */
 function textWithLinks(message: MailMessage): string {
   const text = mailBodyText(message)
   const html = message.body_html ?? ''
-  const isComplete = message.body_text?.trim() && (/https?:\/\//i.test(text) || !/<a\s/i.test(html))
-  return isComplete || !html ? text : htmlToText(html, { links: true })
+  if (!/<a\s/i.test(html)) return text
+  const linked = htmlToText(html, { links: true })
+  return addressCount(text) < addressCount(linked) ? linked : text
 }
+
+const addressCount = (text: string) => new Set(text.split(/[\s<>]+/).filter(word => /:\/\/|@/.test(word))).size
 
 const FORWARD_LINE = '---------- Videresendt melding ---------'
 export const isForwarded = (quoted: string) => quoted.startsWith('----------')
