@@ -4,11 +4,11 @@ import { makeRef, parseRef } from '../api/refs.ts'
 import { getConversation, getInbox, listConversations, listMembers, patchConversation } from '../api/teamChat.ts'
 import type { Conversation, ConversationRef, InboxSummary } from '../api/types.ts'
 import { runWithConcurrency } from '../flights.ts'
-import { normalizeCompanies, pickCompany } from '../text/companies.ts'
 import { loadDirectoryAcrossCompanies } from '../text/people.ts'
 import { isRecord, keepSame } from '../values.ts'
 import { sameAccount } from './accountChange.ts'
 import { createRowChanges } from './changes.ts'
+import { createCompanies } from './companies.ts'
 import type { Drafts } from './drafts.ts'
 import { createMissingRows } from './missingRows.ts'
 import {
@@ -26,21 +26,15 @@ import type { ListActions } from './state.ts'
 import { flightKey, withSecureRows, type ChatCore, type GetChat, type SetChat } from './world.ts'
 
 const DIRECTORY_AGE_MS = 60_000
-const COMPANIES_PAUSE_MS = 5000
-/** A company that the server names and doesn't list is asked for no more often. */
-const STRANGER_PAUSE_MS = 60_000
 
-/** Companies, the rows of their conversations, unread counts and colleagues. */
+/** The rows of all companies' conversations, unread counts and colleagues. */
 export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts }: { drafts: Drafts }) {
   const { cache, clock, flights, gate } = core
   const rows = createRowChanges(get, set)
   let directoryAskedAt = -Infinity
   /** Whether the last listing lacked a company. */
   let isIncomplete = false
-  /** Companies of rows that weren't among mine when the server told them last. */
-  let notMine: ReadonlySet<string> = new Set()
-  let companiesAskedAt = -Infinity
-  let nextTry: unknown = null
+  const myCompanies = createCompanies(set, get, core, { refreshConversations, refreshInbox })
   const missing = createMissingRows(set, get, core, { drafts, fetchRow })
   /** Settles when the rows that the last run of the app has left are here. */
   let filled: Promise<void> = Promise.resolve()
@@ -50,100 +44,12 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     void cache.saveSnapshot(session, companies, conversations)
   }
 
-  /** In whose lists the row stands; undefined where no company has to be mine. */
-  const companyOf = ({ conversation_id, guest }: Conversation) => {
-    const { company } = parseRef(conversation_id)
-    return guest || company === DIRECT ? undefined : company
-  }
-
-  async function readCompanies(): Promise<void> {
-    const isCurrent = sameAccount(get)
-    const named = get().conversations.map(companyOf).filter(slug => slug !== undefined)
-    companiesAskedAt = clock.now()
-    try {
-      const rows = listIn(await get().client.get('/api/companies'), 'companies', isRecord)
-      if (!isCurrent()) return
-      const known = get().companies
-      const counts = new Map(known.map(({ slug, unread }) => [slug, unread === undefined ? {} : { unread }]))
-      const companies = normalizeCompanies(rows).map(company => ({ ...company, ...counts.get(company.slug) }))
-      // Nobody is out of all of them for a server that names none for a moment: each one's list says so, too.
-      if (companies.length === 0 && known.length > 0 && get().companiesKnown) throw emptyAnswer('companies')
-      // In a new account the newest conversation decides. Before its list is here nothing is chosen, or the company would
-      // change under the hands of whoever has begun something by then.
-      const company = get().company && pickCompany(companies, get().company)
-      // `set` tells the other stores, which ask in the new company at once: by then the client has to know it.
-      if (company) get().client.setCompany(company)
-      set({ companies: keepSame(known, companies), companiesKnown: true, company, offline: false })
-      notMine = new Set([...notMine, ...named].filter(slug => !companies.some(one => one.slug === slug)))
-    } catch (error) {
-      if (!isCurrent() || (error instanceof ZeltoHttpError && error.isAuth)) return
-      const isTransient = error instanceof ZeltoHttpError && error.isTransient
-      // Without companies there are no conversations either, and nothing else would ask for them again.
-      if (isTransient && get().companies.length === 0) {
-        clock.clearTimeout(nextTry)
-        nextTry = clock.setTimeout(() => {
-          nextTry = null
-          void refreshCompanies().then(refreshConversations)
-        }, COMPANIES_PAUSE_MS)
-      }
-      set({
-        ...(isNetworkFailure(error) && { offline: true }),
-        // Whoever has them doesn't see that they were asked for again.
-        ...(!get().companiesKnown && !(isTransient && get().companies.length) && { error: 'kunne ikke hente selskapene' }),
-      })
-    }
-  }
-
-  /** One after another: an older answer would take away the company that somebody has just founded. */
-  const askForCompanies = () => flights.run(flightKey(get().session, 'companies'), readCompanies)
-
-  async function refreshCompanies(): Promise<void> {
-    const isCurrent = sameAccount(get)
-    await askForCompanies()
-    if (isCurrent()) await refreshInbox()
-  }
-
-  async function renewCompanies(): Promise<void> {
-    if (!get().session || gate.isRateLimited()) return
-    const isCurrent = sameAccount(get)
-    const slugs = () => get().companies.map(({ slug }) => slug).join()
-    const before = slugs()
-    await askForCompanies()
-    if (!isCurrent()) return
-    if (slugs() !== before || get().conversations.some(row => notMine.has(companyOf(row) ?? ''))) await refreshConversations()
-  }
-
-  /** Whoever is let into a company hears of its conversations first. */
-  function meetCompanies(summary: InboxSummary): void {
-    // They are on their way.
-    if (nextTry !== null || flights.inFlight(flightKey(get().session, 'companies'))) return
-    const { companies, conversations } = get()
-    const isRecent = clock.now() - companiesAskedAt < STRANGER_PAUSE_MS
-    const isStranger = (slug: string | undefined) =>
-      slug !== undefined && !companies.some(one => one.slug === slug) && !(isRecent && notMine.has(slug))
-    // What isn't mine is named without a row, and may become mine.
-    const named = (summary.conversations ?? []).filter(isConversation)
-      .map(({ company_slug: slug, guest }) => (guest || slug === DIRECT ? undefined : slug || undefined))
-    if ([...conversations.map(companyOf), ...named].some(isStranger)) void renewCompanies()
-  }
-
   async function refreshConversations(): Promise<void> {
     const { session } = get()
     if (!session) return
     const isCurrent = sameAccount(get)
     if (!gate.isRateLimited()) await flights.run(flightKey(session, 'conversations'), listAll)
-    if (isCurrent()) await chooseFirstCompany()
-  }
-
-  /** For an account that has none yet. */
-  async function chooseFirstCompany(): Promise<void> {
-    const { companies, company, conversations } = get()
-    if (company || companies.length === 0) return
-    const newest = conversations
-      .map(row => parseRef(row.conversation_id).company)
-      .find(slug => companies.some(one => one.slug === slug))
-    // Nobody asked for this choice, so nobody needs to hear that it couldn't be saved.
-    await get().selectCompany(newest ?? companies[0]!.slug).catch(() => undefined)
+    if (isCurrent()) await myCompanies.chooseFirst()
   }
 
   async function listAll(): Promise<void> {
@@ -185,7 +91,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const isGone = (row: Conversation) => {
       const { company } = parseRef(row.conversation_id)
       // The inbox also tells of guest conversations in companies that aren't mine.
-      return slugs.includes(company) ? answered.has(company) : !row.guest && notMine.has(company)
+      return slugs.includes(company) ? answered.has(company) : !row.guest && myCompanies.notMine().has(company)
     }
     const fresh = withSecureRows(core.keys(), rows.flat().map(row => drafts.keepIn(row, askedAt)))
     const conversations = joinLists(before, get().conversations, fresh, isGone)
@@ -242,7 +148,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
         if (!isSameAccount() || get().conversationRevision !== conversationRevision) return
         const { conversations: before, offline: wasOffline } = get()
         set(state => {
-          const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary, notMine)
+          const { conversations, companies, unreadTotal } = applyInboxSummary(state, summary, myCompanies.notMine())
           return {
             companies,
             conversations: conversations === before
@@ -266,7 +172,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
           isIncomplete = false
           void refreshConversations()
         }
-        meetCompanies(summary)
+        myCompanies.meet(summary)
       } catch (error) {
         if (isSameAccount() && isNetworkFailure(error)) set({ offline: true })
       }
@@ -279,12 +185,11 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     const snapshot = await cache.loadSnapshot(get().session)
     if (!isCurrent() || !get().stale || !snapshot?.conversations.length) return
     set({ companies: snapshot.companies, conversations: withSecureRows(core.keys(), snapshot.conversations) })
-    void chooseFirstCompany()
+    void myCompanies.chooseFirst()
   }
 
   const actions: ListActions = {
-    refreshCompanies,
-    renewCompanies,
+    ...myCompanies.actions,
     refreshConversations,
     refreshConversationRow,
     refreshInbox,
@@ -331,10 +236,7 @@ export function createLists(set: SetChat, get: GetChat, core: ChatCore, { drafts
     reset(): void {
       directoryAskedAt = -Infinity
       isIncomplete = false
-      notMine = new Set()
-      companiesAskedAt = -Infinity
-      clock.clearTimeout(nextTry)
-      nextTry = null
+      myCompanies.reset()
       missing.reset()
     },
   }
