@@ -293,8 +293,8 @@ test('words whose file arrives while the page ends, or soon after, are no draft 
   const restarted = await office.signIn(INGRID, { cache, clock })
   const text = () => restarted.getState().drafts.getState().texts[ref]
   const lookAgain = () => waiting.splice(0).forEach(run => run())
-  // The server has the other draft by then. Whoever signs out now is asked about these words, too.
-  await eventually(async () => expect(await kept()).toEqual(['Tekst etter', 'Tekst aldri']))
+  // Whoever signs out now is asked about these words, too.
+  await eventually(async () => expect(await kept()).toEqual(['Tekst etter', 'Tekst aldri', 'Halvveis']))
   expect(restarted.getState().countOwnDrafts()).toBe(1)
   await arrive('etter')
   await eventually(() => {

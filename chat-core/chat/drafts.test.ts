@@ -86,7 +86,7 @@ test('a long draft in the field outlives what the same person sends or writes el
   restarted.getState().closeConversation()
   await restarted.getState().openConversation(ref)
   await eventually(() => expect([field(restarted, ref), listed(restarted, ref)]).toEqual(['Vi sees', 'Vi sees']))
-  expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([])
+  await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))
 })
 
 test('a few letters in an empty field delete nothing that another device holds', async () => {
@@ -141,19 +141,37 @@ test.each(['row', 'message', 'opening'])('what is sent elsewhere leaves the fiel
   await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))
 })
 
-test('both texts outlive two devices that save in the same moment, and end soon after', async () => {
-  const devices = await Promise.all([1, 2].map(() => setUp()))
-  const { ref } = devices[0]!
-  office.workspace.faults.add({ path: '/draft', method: 'PUT', delay: 50, times: 2 })
-  for (const [place, { pc }] of devices.entries()) pc.getState().saveDraft(ref, `Fra nummer ${place}`)
-  await new Promise(done => setTimeout(done, 200))
-  for (const { pc } of devices) pc.getState().close()
-  for (const [place, { open }] of devices.entries()) {
+test('both texts outlive two devices that save at once, also when one save arrives long after the other', async () => {
+  const [late, early] = await Promise.all([1, 2].map(() => setUp()))
+  const { ref } = late!
+  office.workspace.faults.add({ path: '/draft', method: 'PUT', delay: 300, times: 1 })
+  late!.pc.getState().saveDraft(ref, 'Sent lagret')
+  await eventually(() => expect(late!.wire.count('PUT')).toBe(1))
+  early!.pc.getState().saveDraft(ref, 'Tidlig lagret')
+  await eventually(async () => expect(await late!.phone.reads()).toBe('Tidlig lagret'))
+  await eventually(async () => expect(await late!.phone.reads()).toBe('Sent lagret'))
+  for (const [{ open, pc }, text] of [[late!, 'Sent lagret'], [early!, 'Tidlig lagret']] as const) {
+    pc.getState().close()
     const restarted = await open()
     await restarted.getState().openConversation(ref)
     await pause()
-    expect(field(restarted, ref)).toBe(`Fra nummer ${place}`)
+    expect(field(restarted, ref)).toBe(text)
   }
+})
+
+test('what is sent while it is being saved is no draft afterwards, also when nobody hears of the save', async () => {
+  const { pc, phone, ref, wire } = await setUp()
+  const { openConversation, refreshConversations, saveDraft, send } = pc.getState()
+  await openConversation(ref)
+  office.workspace.faults.add({ path: '/draft', method: 'PUT', delay: 200, cut: true, times: 1 })
+  saveDraft(ref, 'Jeg kommer')
+  await eventually(() => expect(wire.count('PUT')).toBe(1))
+  void send('Jeg kommer')
+  saveDraft(ref, '')
+  // It has no draft yet.
+  await refreshConversations()
+  await eventually(() => expect(wire.count('PUT')).toBe(2))
+  await eventually(async () => expect(await phone.reads()).toBe(''))
 })
 
 test('a server whose rows say nothing of drafts gets them all the same', async () => {
@@ -235,4 +253,23 @@ test.each(['here', 'elsewhere'])('both drafts go along when their group is moved
   await pause()
   expect((await getConversation(client, moved)).conversation?.draft?.text).toBe(PAGE)
   expect(await cache.loadDrafts(sessionOf(INGRID))).toMatchObject([{ conversationId: moved, body: 'Ok' }])
+})
+
+test('what was written in a group that somebody has moved joins what was begun at its new place', async () => {
+  const { open, pc, wire } = await setUp()
+  const ref = pc.getState().conversations.find(row => row.kind === 'group')!.conversation_id
+  const moved = makeRef('fjordfrakt', parseRef(ref).id)
+  await pc.getState().openConversation(ref)
+  await pause()
+  await runMoveCommand(pc.getState().client, ref, 'fjordfrakt', 'a')
+  wire.isDown = true
+  pc.getState().saveDraft(ref, PAGE)
+  await pause()
+  pc.getState().saveDraft(moved, 'Ok')
+  wire.isDown = false
+  await pc.getState().refreshConversations()
+  await eventually(() => expect(field(pc, moved)).toBe(`${PAGE}\nOk`))
+  pc.getState().close()
+  const restarted = await open()
+  await eventually(() => expect(field(restarted, moved)).toBe(`${PAGE}\nOk`))
 })

@@ -68,18 +68,13 @@ export function createThread(set: SetChat, get: GetChat, core: ChatCore, parts: 
       drafts.open(ref, { isCached: row !== undefined && !row.partial })
       const replyTo = movedFrom && get().activeId === movedFrom ? get().replyTo : null
       set({ activeId: ref, replyTo, thread: emptyThread(ref) })
-      if (row && !row.partial) void lookForDraft(ref, isLatest)
+      // The person may have written more on another device since the list came.
+      if (row && !row.partial) void lists.actions.refreshConversationRow(ref)
       await messages.open(ref)
       if (!isLatest()) return
     }
     await refreshThread()
     if (isLatest()) events.actions.startRealtime()
-  }
-
-  /** The person may have written more on another device since the list came. */
-  async function lookForDraft(ref: ConversationRef, isLatest: () => boolean): Promise<void> {
-    await lists.actions.refreshConversationRow(ref)
-    if (isLatest()) drafts.showListed(ref)
   }
 
   const countRequest = () => set(({ openRequests }) => ({ openRequests: openRequests + 1 }))

@@ -18,14 +18,12 @@ type OwnText = {
   sealed?: string
 }
 
-/** The draft that the server had when this device last stored or showed one. */
+/** What a draft is compared with when the server is asked for it. */
 export type KnownDraft = {
-  /** Two while nobody knows whether the server has taken the second one. */
+  /** What the server had. Several while it may have any of them. */
   texts: string[]
-  /** The newest message by then. Missing when an own one was on its way. */
+  /** The newest message when the draft was begun. Missing when one from here was on its way. */
   seq?: number
-  /** It was written on this device, or is left on it alone. */
-  isOurs: boolean
 }
 
 /** What somebody has written and not sent, as long as the server doesn't have it. */
