@@ -92,9 +92,11 @@ export function createComposerStore(chat: ChatStore): ComposerStore {
       const key = keyOf(message)
       sending.delete(key)
       if (!unsaved.has(key)) unsaved.set(key, text)
-      const { activeId, drafts, replyTo } = chat.getState()
+      const { activeId, drafts, me, replyTo } = chat.getState()
       const isFree = activeId !== null && !get().editing && !replyTo && !drafts.getState().texts[activeId]?.trim()
-      if (isFree && message.conversation_id === activeId) get().setEditing(message)
+      // Another account may be in the same conversation.
+      const isHere = message.conversation_id === activeId && message.sender_email === me
+      if (isFree && isHere) get().setEditing(message)
     },
     setDragging(dragging) {
       if (dragging !== get().dragging) set({ dragging })

@@ -1,5 +1,6 @@
 import type { ConversationRef, Message } from '../../chat-core/api/types.ts'
 import { stagedAttachments } from '../../chat-core/attachments/items.ts'
+import { sameAccount } from '../../chat-core/chat/accountChange.ts'
 import { failureTeller } from '../../chat-core/chat/failureTeller.ts'
 import { findRow } from '../../chat-core/chat/rows.ts'
 import { conversationTitle } from '../../chat-core/chat/titles.ts'
@@ -35,11 +36,12 @@ async function saveEdit(stores: SendStores, message: Message, text: string): Pro
   const { conversation_id: ref } = message
   const row = findRow(chat.getState().conversations, ref)
   if (text === message.body.trim()) return composer.getState().setEditing(null)
+  const isCurrent = sameAccount(chat.getState)
   const tellFailure = failureTeller(chat, notices, `edit ${ref}`)
   try {
     await messageActions.editMessage(message.message_seq, text)
   } catch {
-    if (visibleConversation(stores) === ref) {
+    if (isCurrent() && visibleConversation(stores) === ref) {
       notices.getState().show({ key: 'edit', text: 'Kunne ikke lagre. Prøv igjen.', tone: 'error', retrying: false })
     } else {
       const about = row ? conversationTitle(row, chat.getState().me) : 'Samtalen'
