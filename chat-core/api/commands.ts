@@ -1,7 +1,8 @@
 /** Work that the server carries out in the background. It is handed over once, and then read until it has ended. */
 import { systemClock, type Clock } from '../clock.ts'
+import { orAgain } from '../sendOnce.ts'
 import { isRecord, recordOf } from '../values.ts'
-import { isUnanswered, ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
+import { ZeltoHttpError, type ApiClient, type RequestOptions } from './client.ts'
 
 export type CommandRequest = {
   /** The company that it is about. */
@@ -38,12 +39,8 @@ export async function submitCommand(
 }
 
 /** Without an answer nobody knows whether a command arrived. Sent again under its key, it is the same one. */
-export function submitSurely(...command: Parameters<typeof submitCommand>): Promise<CommandAnswer> {
-  return submitCommand(...command).catch(error => {
-    if (isUnanswered(error)) return submitCommand(...command)
-    throw error
-  })
-}
+export const submitSurely = (...command: Parameters<typeof submitCommand>): Promise<CommandAnswer> =>
+  orAgain(() => submitCommand(...command))
 
 /** The command that a refusal speaks of, such as the one that somebody else started before. */
 export function refusedCommand(error: unknown): CommandRecord | null {
