@@ -62,6 +62,14 @@ test.each<[string, boolean, () => unknown]>([
     show(SEND)
     moveTo(104)
   }],
+  ['which came, and to which the hand has gone back', true, async () => {
+    moveTo(497)
+    show(`${SEND}<p>Hei</p>`)
+    await wait(300)
+    moveTo(502)
+    moveTo(520)
+    moveTo(497)
+  }],
   ['which came a second ago', true, async () => {
     show(SEND)
     await wait(1200)
@@ -114,6 +122,14 @@ test.each<[string, boolean, () => unknown]>([
     show('<p>Grensen er låst.</p>')
     await wait(1000)
     document.body.replaceChildren(button)
+    await wait(200)
+  }],
+  ['that the hand has left, and that comes after it', false, async () => {
+    show(`<p>Hei</p>${SEND}`)
+    moveTo(600)
+    moveTo(100)
+    await wait(2000)
+    document.body.prepend(document.body.lastElementChild!)
     await wait(200)
   }],
   ['that opened by itself where the hand was going', false, () => {

@@ -18,8 +18,8 @@ type Place = { x: number; y: number }
  *
  * What opens by itself has `useShownAt()` as the value of `data-costly`: then a click has to wait wherever the pointer
  * comes from. A call that comes in has `unasked`: somebody who moves there means it, but no press has brought it, however
- * short a time ago that was. And a view that loads what somebody may have opened has `data-awaited` until it is there, so that what comes
- * then counts as theirs.
+ * short a time ago that was. And a view that loads what somebody may have opened has `data-awaited` until it is there, so
+ * that what comes then counts as theirs.
  *
  * Call it after `pressOnce`, and before anything else in the window listens.
  */
@@ -28,8 +28,8 @@ export function readBeforePress(): void {
   let under: { thing: EventTarget | null; isAwaited: boolean; isBrought: boolean } | undefined
   /** Where and when the page itself last put something under the pointer, and what. */
   let came: (Place & { at: number; thing: EventTarget | null }) | undefined
-  /** Where the person themselves last had the pointer. That may move away and come back, as when an error shows above it. */
-  let chosen: EventTarget | null = null
+  /** What costs, if the person themselves has the pointer there. It may move away and come back, as when an error shows above it. */
+  let chosen: Element | null = null
   /** When the person last did what may bring something else there. */
   let pressedAt = -Infinity
   let keyAt = -Infinity
@@ -38,15 +38,15 @@ export function readBeforePress(): void {
   function see(target: EventTarget | null, at: number, isLed: boolean): void {
     const thing = thingOf(target)
     const isAwaited = target instanceof Element && target.closest('[data-awaited]') !== null
-    if (!pointer || (under?.thing === thing && under.isAwaited === isAwaited)) return
+    if (!pointer) return
+    // The hand may have gone on to this from beside what came.
+    if (isLed && came && came.thing !== thing && distance(came, pointer) >= TREMBLE) came = undefined
+    if (under?.thing === thing && under.isAwaited === isAwaited) return
     const isAsked = at - Math.max(pressedAt, keyAt) < BROUGHT_MS || Boolean(under?.isAwaited && under.isBrought)
     const isBrought = isLed || (isAsked && costlyOf(thing)?.dataset.costly !== 'unasked')
     under = { thing, isAwaited, isBrought }
-    if (!isBrought) came = { ...pointer, at, thing }
-    else if (!isLed || !came || distance(came, pointer) >= TREMBLE) {
-      came = undefined
-      if (costlyOf(thing)) chosen = thing
-    }
+    if (!isLed) came = isBrought ? undefined : { ...pointer, at, thing }
+    if (!came) chosen = costlyOf(thing)
   }
 
   function follow(event: PointerEvent): void {
@@ -97,10 +97,8 @@ export function readBeforePress(): void {
   addEventListener('mousedown', event => {
     const costly = costlyOf(event.target)
     const isYoung = (at = NaN) => event.timeStamp - at < READ_MS
-    // The hand may have gone on to this from beside it.
-    const isLed = came && came.thing !== costly && distance(came, { x: event.clientX, y: event.clientY }) >= TREMBLE
     isUnread = costly !== null
-      && (isYoung(parseFloat(costly.dataset.costly!)) || (costly !== chosen && !isLed && isYoung(came?.at)))
+      && (isYoung(parseFloat(costly.dataset.costly!)) || (costly !== chosen && isYoung(came?.at)))
     // It would take the focus from where somebody writes.
     if (isUnread) refuse(event)
     else if (costly) chosen = costly
