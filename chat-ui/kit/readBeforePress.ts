@@ -28,7 +28,7 @@ export function readBeforePress(): void {
   let under: { thing: EventTarget | null; isAwaited: boolean; isBrought: boolean } | undefined
   /** Where and when the page itself last put something under the pointer, and what. */
   let came: (Place & { at: number; thing: EventTarget | null }) | undefined
-  /** What costs, if the person themselves has the pointer there. It may move away and come back, as when an error shows above it. */
+  /** What costs, and the hand has gone to. It may move away and come back, as when an error shows above it. */
   let chosen: Element | null = null
   /** When the person last did what may bring something else there. */
   let pressedAt = -Infinity
