@@ -210,15 +210,16 @@ test('a file of which only the answer got lost has arrived, also when that shows
   const statuses = new Set<string>()
   queue.subscribe(({ items: [item] }) => item && statuses.add(item.status))
   const { faults } = office.workspace
-  for (const looks of [0, 1]) {
+  // The line breaks for longer, or the login has run out.
+  for (const status of [200, 503, 401]) {
     statuses.clear()
     faults.add({ path: '/attachments', method: 'POST', cut: true, times: 1 })
-    if (looks) faults.add({ path: '/messages', method: 'GET', status: 503, times: looks })
-    state.stageAttachments([file(`plan ${looks}.pdf`)], { conversationId: ref, status: 'queued' })
+    if (status !== 200) faults.add({ path: '/messages', method: 'GET', status, times: 2 })
+    state.stageAttachments([file(`plan ${status}.pdf`)], { conversationId: ref, status: 'queued' })
     await eventually(() => expect(items()).toEqual([]))
-    expect(statuses.has('failed')).toBe(looks > 0)
+    expect(statuses.has('failed')).toBe(status !== 200)
   }
-  expect(arrived(chat).slice(before)).toEqual([['plan 0.pdf', ''], ['plan 1.pdf', '']])
+  expect(arrived(chat).slice(before)).toEqual([['plan 200.pdf', ''], ['plan 503.pdf', ''], ['plan 401.pdf', '']])
 })
 
 test('the text stays when the file that it went with is taken back', async () => {
