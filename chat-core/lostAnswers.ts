@@ -65,3 +65,22 @@ export function lookForLost<Found>(
     }, clock)
   })
 }
+
+/** There is no line, or no server behind the gateway. */
+const isAway = (error: unknown) => error instanceof ZeltoHttpError && [0, 502, 503, 504].includes(error.status)
+const AWAY_PAUSE_MS = 5000
+
+/**
+ * Does again, until the server is there, what is the same when it is done twice. For what takes something back: else a short
+ * break would tell the person that it is still there, and lose the words that come back with it.
+ */
+export async function untilAnswered<Answer>(attempt: () => Promise<Answer>, clock: Clock = systemClock): Promise<Answer> {
+  for (;;) {
+    try {
+      return await attempt()
+    } catch (error) {
+      if (!isAway(error)) throw error
+    }
+    await sleep(clock, AWAY_PAUSE_MS)
+  }
+}

@@ -131,8 +131,9 @@ test.each([
   ['is told to be there when it can\'t be deleted', { refused: true }, [['plan.pdf', 'Se her']], undefined],
   ['is told to be there when its conversation has moved', { moved: true, refused: true }, [['plan.pdf', 'Se her']], undefined],
   ['is deleted by whoever sent it', { leaves: true }, [], 'Se her'],
+  ['is deleted, however long the line is dead meanwhile', { dead: true }, [], 'Se her'],
 ] as const)('a file that is cancelled once all of it has left %s', async (_, how, stored, draft) => {
-  const { bare = false, cut = false, leaves = false, moved = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
+  const { bare = false, cut = false, dead = false, leaves = false, moved = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
   const { fetch } = createWire(office.workspace, INGRID)
   const chat = await office.signIn(INGRID, { fetch: bare ? withoutTokens(fetch) : fetch })
   const answer = stubUploads(fetch)()
@@ -143,6 +144,7 @@ test.each([
   if (cut) faults.add({ path: '/attachments', method: 'POST', cut, times: 1 })
   const refusal = moved ? { status: 404, body: { code: 'conversation_moved' } } : { status: 403 }
   if (refused) faults.add({ path: '/messages/', method: 'DELETE', ...refusal })
+  if (dead) faults.add({ path: '/messages/', method: 'DELETE', cut: true, times: 8 })
   state.stageFiles([file('plan.pdf')], { conversationId: ref })
   state.sendStaged(ref, 'Se her')
   await eventually(() => expect(items()).toMatchObject([{ status: 'uploading', progress: 1 }]))

@@ -3,6 +3,7 @@ import { getDriveFile, listAllSpaces, listSpaceFiles, listVersions, trashFile } 
 import { isUnanswered, type ApiClient } from '../api/client.ts'
 import type { DriveFile } from '../api/driveRecords.ts'
 import { sleep, type Clock } from '../clock.ts'
+import { untilAnswered } from '../lostAnswers.ts'
 import { isOwnPersonalSpace } from './spaces.ts'
 
 export type SentFile = {
@@ -61,8 +62,10 @@ export async function binUploaded(client: ApiClient, file: DriveFile, clock: Clo
     if (!isUnanswered(error)) return false
     await sleep(clock, PAUSE_MS)
     try {
-      const now = await getDriveFile(client, file.file_id)
-      if (now.status !== 'trashed') await bin(now)
+      await untilAnswered(async () => {
+        const now = await getDriveFile(client, file.file_id)
+        if (now.status !== 'trashed') await bin(now)
+      }, clock)
     } catch {
       return false
     }

@@ -175,16 +175,19 @@ test.each([
   ['in time', {}, 'cancelled', []],
   ['before the page has heard of that', { lag: true }, 'cancelled', []],
   ['while its answer gets lost', { cut: true }, 'cancelled', []],
+  ['while the line dies for long', { dead: true }, 'cancelled', []],
   ['and can\'t be thrown away', { refused: true }, 'done', ['plan.pdf']],
   ['and its account was left', { leaves: true }, undefined, []],
 ] as const)('a file that is cancelled once all of it has left, %s, goes to the bin or counts as there', async (_, how, status, stored) => {
-  const { cut = false, lag = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
+  const { cut = false, dead = false, lag = false, leaves = false, refused = false } = { ...how } as Partial<Record<string, boolean>>
   const { calls, chat, fetch, settled, target, uploads } = await openQueue(
     call => cut && call.endsWith('files'),
     lag ? systemClock : undefined,
   )
   const answer = stubUploads(fetch, { lag: lag ? 50 : 0 })()
   if (refused) office.workspace.faults.add({ path: '/trash', status: 403 })
+  if (dead) office.workspace.faults.add({ path: '/trash', cut: true, times: 1 })
+  if (dead) office.workspace.faults.add({ path: '/drive/files/', method: 'GET', cut: true, times: 8 })
   const [id] = uploads.getState().add([picked('plan.pdf', 'plan')], target)
   await eventually(() => expect(calls).toHaveLength(1))
   uploads.getState().cancel(id!)
