@@ -174,6 +174,51 @@ test('what is sent while it is being saved is no draft afterwards, also when nob
   await eventually(async () => expect(await phone.reads()).toBe(''))
 })
 
+test('a sent text is no draft again when a save that seemed lost arrives after all', async () => {
+  const { pc, phone, ref, wire } = await setUp()
+  const { saveDraft, send, openConversation } = pc.getState()
+  await openConversation(ref)
+  saveDraft(ref, 'Jeg')
+  await eventually(async () => expect(await phone.reads()).toBe('Jeg'))
+  office.workspace.faults.add({ path: '/draft', method: 'PUT', status: 503, times: 1 })
+  saveDraft(ref, 'Jeg kommer')
+  await eventually(() => expect(wire.count('PUT')).toBe(2))
+  void send('Jeg kommer')
+  saveDraft(ref, '')
+  await eventually(async () => expect(await phone.reads()).toBe(''))
+  await phone.write('Jeg kommer')
+  await eventually(async () => expect(await phone.reads()).toBe(''))
+})
+
+test('a save that is slower than sending leaves no draft, also when another device has written meanwhile', async () => {
+  const { pc, phone, ref, wire } = await setUp()
+  const { openConversation, refreshConversations, saveDraft, send } = pc.getState()
+  await openConversation(ref)
+  office.workspace.faults.add({ path: '/draft', method: 'PUT', delay: 400, times: 1 })
+  saveDraft(ref, 'Jeg kommer')
+  await eventually(() => expect(wire.count('PUT')).toBe(1))
+  void send('Jeg kommer')
+  saveDraft(ref, '')
+  await phone.write('Vi sees')
+  await refreshConversations()
+  await eventually(async () => expect(await phone.reads()).toBe(''))
+})
+
+test('what was begun while another message left, and is sent elsewhere, leaves the field', async () => {
+  const { pc, phone, ref } = await setUp()
+  const { openConversation, refreshConversations, saveDraft, send } = pc.getState()
+  await openConversation(ref)
+  const sent = send('Hei')
+  saveDraft(ref, 'Jeg kommer')
+  await sent
+  await refreshConversations()
+  await eventually(async () => expect(await phone.reads()).toBe('Jeg kommer'))
+  await pause()
+  await phone.send('Jeg kommer')
+  await refreshConversations()
+  await eventually(() => expect(field(pc, ref)).toBe(''))
+})
+
 test('a server whose rows say nothing of drafts gets them all the same', async () => {
   const { cache, pc, phone, ref, wire } = await setUp()
   const silent = await office.signIn(INGRID, {
@@ -272,4 +317,25 @@ test('what was written in a group that somebody has moved joins what was begun a
   pc.getState().close()
   const restarted = await open()
   await eventually(() => expect(field(restarted, moved)).toBe(`${PAGE}\nOk`))
+})
+
+test('what has been sent at the new place of a moved group does not come along once more', async () => {
+  const { pc } = await setUp()
+  const ref = pc.getState().conversations.find(row => row.kind === 'group')!.conversation_id
+  const moved = makeRef('fjordfrakt', parseRef(ref).id)
+  const { client, openConversation, refreshConversations, saveDraft, send } = pc.getState()
+  const stored = async (place: typeof ref) => (await getConversation(client, place)).conversation?.draft?.text
+  saveDraft(ref, 'Jeg kommer')
+  await eventually(async () => expect(await stored(ref)).toBe('Jeg kommer'))
+  await runMoveCommand(client, ref, 'fjordfrakt', 'a')
+  await openConversation(moved)
+  expect(field(pc, moved)).toBe('Jeg kommer')
+  const sent = send('Jeg kommer')
+  saveDraft(moved, '')
+  await sent
+  for (const _answer of [1, 2]) {
+    await refreshConversations()
+    await pause()
+  }
+  await eventually(async () => expect([field(pc, moved), await stored(moved)]).toEqual(['', undefined]))
 })

@@ -146,12 +146,14 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
 
   /** An older save may still be on its way there, from here or from another device. So it is looked at once more. */
   function noteStored(ref: ConversationRef): void {
-    const text = textOf(ref).trim()
-    // What was sent may come back there as a draft.
-    own.set(ref, { base: text ? [text] : [text, ...(own.get(ref)?.base ?? [])], storedAt: clock.now() })
+    own.set(ref, { base: baseAfter(ref, textOf(ref).trim()), storedAt: clock.now() })
     saveLater(ref, LOOK_AGAIN_MS)
     keepSoon()
   }
+
+  /** What the server may have once it was given this text. What was sent may come back there as a draft. */
+  const baseAfter = (ref: ConversationRef, text: string): string[] =>
+    text ? [text] : [text, ...(own.get(ref)?.base ?? []).filter(Boolean)]
 
   function show(ref: ConversationRef, stored: string, newest?: number | null): void {
     // The server keeps no spaces at the ends, but the person goes on from them.
@@ -199,16 +201,21 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     if (!isWanted && (!replyToSeq || replyToSeq === reply)) return true
     const text = isWanted ? textOf(ref).trim() : server
     if (isWanted) {
-      own.set(ref, { base: [server, text] })
+      own.set(ref, { base: [server, ...baseAfter(ref, text)] })
       keep()
     }
     const answered = await putDraft(client, ref, text, replyToSeq || reply)
     if (!isCurrent()) return true
     if (answered?.stored !== true) return false
     heardAt.set(ref, clock.now())
-    if (!isWanted || !own.has(ref)) return true
-    if (textOf(ref).trim() === text) noteStored(ref)
-    else own.set(ref, { base: [text] })
+    if (!isWanted) return true
+    if (textOf(ref).trim() !== text) {
+      own.set(ref, { base: baseAfter(ref, text) })
+      // It was sent meanwhile, and the field already follows the server.
+      if (!timers.has(ref)) saveLater(ref)
+    } else if (own.has(ref)) {
+      noteStored(ref)
+    }
     return true
   }
 
@@ -216,11 +223,11 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
   async function takeOutSent(row: Conversation): Promise<void> {
     const { conversation_id: ref, last_message_by: by, last_message_seq: newest } = row
     const text = textOf(ref).trim()
-    const isUnchanged = own.get(ref)?.base.includes(text) ?? get().activeId === ref
-    if (!text || !newest || !isUnchanged) return
+    if (!text || !newest) return
     const after = begunAfter.get(ref)
     if (after === undefined) return void begunAfter.set(ref, newestNow(ref, newest))
-    if (newest <= after) return
+    const isUnchanged = own.get(ref)?.base.includes(text) ?? get().activeId === ref
+    if (newest <= after || !isUnchanged) return
     const { client, me } = get()
     const isCurrent = sameAccount(get)
     const isByOther = newest === after + 1 && by && by !== me
@@ -243,7 +250,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
 
   /** A text of this device comes to a field in which somebody may have begun another one. */
   function bring(ref: ConversationRef, text: string, base: string[], after: number | undefined): void {
-    if (own.has(ref)) return actions.saveDraft(ref, joined(text, base, textOf(ref)))
+    if (own.has(ref) && textOf(ref).trim()) return actions.saveDraft(ref, joined(text, base, textOf(ref)))
     setText(ref, text)
     begunAfter.set(ref, after)
     own.set(ref, { base })
