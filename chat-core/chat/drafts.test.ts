@@ -118,6 +118,23 @@ test('a few letters in an empty field delete nothing that another device holds',
   expect([field(restarted, ref), await phone.reads()]).toEqual(['', PAGE])
 })
 
+test('a draft from elsewhere comes into no field in which somebody writes since its conversation opened', async () => {
+  const { pc, phone, ref, wire } = await setUp()
+  const { openConversation, saveDraft, send } = pc.getState()
+  await phone.write(PAGE)
+  const answer = await wire.hold(parseRef(ref).id, () => openConversation(ref))
+  saveDraft(ref, 'Ok')
+  const sent = send('Ok')
+  saveDraft(ref, '')
+  await answer()
+  await sent
+  await pause()
+  expect([field(pc, ref), await phone.reads()]).toEqual(['', PAGE])
+  pc.getState().closeConversation()
+  await openConversation(ref)
+  expect(field(pc, ref)).toBe(PAGE)
+})
+
 test.each(['row', 'message', 'opening'])('what is sent elsewhere leaves the field when the %s comes first', async first => {
   const { cache, pc, phone, ref } = await setUp()
   const { openConversation, refreshConversations, saveDraft } = pc.getState()

@@ -296,6 +296,8 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
     saveDraft(ref, text) {
       const base = own.get(ref)?.base ?? [writtenIn(ref).trim()]
       const isListed = Boolean(findRow(get().conversations, ref)?.draft?.text)
+      // Nothing comes into a field any more in which somebody writes.
+      if (get().activeId === ref) openedAt = -Infinity
       setText(ref, text)
       own.set(ref, { base })
       saveLater(ref)
