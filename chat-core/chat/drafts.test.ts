@@ -256,6 +256,17 @@ test('a server whose rows say nothing of drafts gets them all the same', async (
   }
 })
 
+test('what the server has lies here no longer, also when timers end a moment early', async () => {
+  const cache = createChatCache(memoryDatabase())
+  const clock = fastClock()
+  const early = { ...clock, setTimeout: (run: () => void, ms: number) => clock.setTimeout(run, ms * 0.9) }
+  const wire = createWire(office.workspace, INGRID)
+  const chat = await office.signIn(INGRID, { cache, clock: early, fetch: wire.fetch })
+  chat.getState().saveDraft(directWith(chat, JONAS), 'Hei')
+  await eventually(() => expect(wire.count('PUT')).toBe(1))
+  await eventually(async () => expect(await cache.loadDrafts(sessionOf(INGRID))).toEqual([]))
+})
+
 test('the same word twice is two messages', async () => {
   const { pc, phone, ref } = await setUp()
   const { openConversation, refreshConversations, saveDraft, send } = pc.getState()

@@ -40,8 +40,8 @@ export function settleDraft({ base, field, server }: DraftTexts): 'follow' | 'ke
 type OwnDraft = {
   /** What the server had when this device last stored or showed one. Several while it may have any of them. */
   base: string[]
-  /** When the server took what stands in the field. Missing while this device alone has that. */
-  storedAt?: number
+  /** The server has taken what stands in the field. It is looked at once more when the timer ends. */
+  isStored?: true
 }
 
 /**
@@ -124,7 +124,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       show(ref, server, newest)
       return false
     }
-    const { base, storedAt } = mine ?? { base: [field] }
+    const { base, isStored } = mine ?? { base: [field] }
     const verdict = settleDraft({ base: nearest(base, field, server), field, server })
     if (verdict === 'save') return true
     if (verdict === 'keep' && field) {
@@ -136,9 +136,9 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       // Somebody may be about to write something else in an empty field.
       if (field || !isOpen) show(ref, server, newest)
       release(ref)
-    } else if (mine && storedAt === undefined) {
+    } else if (mine && !isStored) {
       noteStored(ref)
-    } else if (mine && askedAt - storedAt! >= LOOK_AGAIN_MS) {
+    } else if (mine && !timers.has(ref)) {
       release(ref)
     }
     return false
@@ -146,7 +146,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
 
   /** An older save may still be on its way there, from here or from another device. So it is looked at once more. */
   function noteStored(ref: ConversationRef): void {
-    own.set(ref, { base: baseAfter(ref, textOf(ref).trim()), storedAt: clock.now() })
+    own.set(ref, { base: baseAfter(ref, textOf(ref).trim()), isStored: true })
     saveLater(ref, LOOK_AGAIN_MS)
     keepSoon()
   }
@@ -319,7 +319,7 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
       keep()
     },
     countOwnDrafts() {
-      const written = [...own].filter(([ref, { storedAt }]) => storedAt === undefined && textOf(ref).trim())
+      const written = [...own].filter(([ref, { isStored }]) => !isStored && textOf(ref).trim())
       const others = [...(locked ?? []), ...captions.returning()].map(draft => draft.conversationId)
       return new Set([...written.map(([ref]) => ref), ...others]).size
     },
