@@ -38,13 +38,10 @@ function renderLines(lines: readonly string[], depth: number): string {
       case 'ul':
       case 'ol': {
         const from = at
-        const items = take(one => withoutMark(one, ITEM[kind])).map(renderInlineMarkdown)
-        const numbers = kind === 'ol' ? shownNumbers(lines.slice(from, at)) : []
-        const htmlOf = (item: string, index: number) => {
-          const isNext = numbers[index] === (numbers[index - 1] ?? 0) + 1
-          return `<li${kind === 'ul' || isNext ? '' : ` value="${numbers[index]}"`}>${item}</li>`
-        }
-        blocks.push(`<${kind} class="list">${items.map(htmlOf).join('')}</${kind}>`)
+        const texts = take(one => withoutMark(one, ITEM[kind]))
+        const numbers = kind === 'ol' ? numbersOf(lines.slice(from, at)) : []
+        const items = texts.map((item, index) => `<li${numbers[index] ?? ''}>${renderInlineMarkdown(item)}</li>`)
+        blocks.push(`<${kind} class="list">${items.join('')}</${kind}>`)
         break
       }
       case 'table': {
@@ -90,16 +87,20 @@ function kindOf(line: string, next: string | undefined, depth: number): BlockKin
   return ITEM.ol.test(line) ? 'ol' : 'text'
 }
 
-/** As they were written, since "17. mai" is no first of May. A number that is repeated counts on, if it is no date. */
-function shownNumbers(items: readonly string[]): number[] {
-  const numbers: number[] = []
+/**
+ * The attributes that number items as they were written, since "17. mai" is no first of May. A number that is repeated
+ * counts on, if it is no date.
+ */
+function numbersOf(items: readonly string[]): string[] {
   let before = NaN
-  for (const item of items) {
+  let shown = 0
+  return items.map(item => {
     const written = Number.parseInt(item.trimStart(), 10)
-    numbers.push(written === before && !DATE.test(item) ? numbers.at(-1)! + 1 : written)
+    const next = shown + 1
+    shown = written === before && !DATE.test(item) ? next : written
     before = written
-  }
-  return numbers
+    return shown === next ? '' : ` value="${shown}"`
+  })
 }
 
 const MONTHS = 'jan(?:uar)?|feb(?:ruar)?|mars|apr(?:il)?|mai|juni?|juli?|aug(?:ust)?|sep(?:t|tember)?|okt(?:ober)?|nov(?:ember)?|des(?:ember)?'
@@ -147,11 +148,13 @@ const MARK_END = '\x81'
 /** The private-use characters were marks in former versions. */
 const MARKS = /[\x80\x81\ue000\ue001]/g
 
+const SIGNS = /[&<>"'`[*\x80\x81\ue000\ue001]/
+
 /** One line, without block elements. */
 export function renderInlineMarkdown(text: unknown): string {
   const source = String(text ?? '')
   // Most lines are text alone, with nothing to escape.
-  if (!/[&<>"'`[*\x80\x81\ue000\ue001]|https?:/.test(source)) return source
+  if (!SIGNS.test(source) && !source.includes('http')) return source
   const pieces: string[] = []
   const keep = (html: string) => `${MARK}${pieces.push(html) - 1}${MARK_END}`
   const linkTo = (url: string, label: string) =>
@@ -162,11 +165,12 @@ export function renderInlineMarkdown(text: unknown): string {
   if (html.includes('`')) html = html.replace(/`([^`\n]+)`/g, (_, code: string) => keep(`<code>${escapeHtml(code)}</code>`))
   if (html.includes('[')) html = replaceLinks(html, linkTo)
   if (html.includes('http')) html = replaceAddresses(html, linkTo)
-  // A star with blanks on both sides, or between digits, is a star.
-  if (html.includes('*')) html = html.replace(/(?<=\s)\*(?=\s)|(?<=\d)\*(?=\d)/g, () => keep('*'))
+  // A star with blanks on both sides, or between digits, is a star. Patterns that begin with one are found fastest, so they
+  // look at what stands before it afterwards.
+  if (html.includes('*')) html = html.replace(/\*(?:(?<=\s\*)(?=\s)|(?<=\d\*)(?=\d))/g, () => keep('*'))
   html = escapeHtml(html)
   if (html.includes('**')) html = html.replace(/\*\*([^*\n]+)\*\*/g, '<strong>$1</strong>')
-  if (html.includes('*')) html = html.replace(/(?<![*\p{L}\p{N}_])\*([^*\n]+)\*(?!\*)/gu, '<em>$1</em>')
+  if (html.includes('*')) html = html.replace(/\*(?<![*\p{L}\p{N}_]\*)([^*\n]+)\*(?!\*)/gu, '<em>$1</em>')
   // A link's text may hold code, which comes back a round later.
   for (let round = 0; round < 5 && html.includes(MARK); round += 1) {
     html = html.replace(/\x80(\d+)\x81/g, (_, index: string) => pieces[Number(index)] ?? '')
