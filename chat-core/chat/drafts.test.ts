@@ -176,6 +176,22 @@ test('both texts outlive two devices that save at once, also when one save arriv
   }
 })
 
+test('a text outlives what another device saves just after it, also when a list came during its own save', async () => {
+  const { open, pc, phone, ref, wire } = await setUp()
+  office.workspace.faults.add({ path: '/draft', method: 'PUT', delay: 300, times: 1 })
+  pc.getState().saveDraft(ref, PAGE)
+  await eventually(() => expect(wire.count('PUT')).toBe(1))
+  await pc.getState().refreshConversations()
+  await eventually(async () => expect(await phone.reads()).toBe(PAGE))
+  await pause()
+  await phone.write('Ok')
+  await pc.getState().refreshConversations()
+  pc.getState().close()
+  const restarted = await open()
+  await restarted.getState().openConversation(ref)
+  expect(field(restarted, ref)).toBe(PAGE)
+})
+
 test('what is sent while it is being saved is no draft afterwards, also when nobody hears of the save', async () => {
   const { pc, phone, ref, wire } = await setUp()
   const { openConversation, refreshConversations, saveDraft, send } = pc.getState()

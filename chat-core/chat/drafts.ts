@@ -85,7 +85,10 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
 
   function saveLater(ref: ConversationRef, pause = SAVE_PAUSE_MS): void {
     clock.clearTimeout(timers.get(ref))
-    timers.set(ref, clock.setTimeout(() => void save(ref), pause))
+    timers.set(ref, clock.setTimeout(() => {
+      timers.delete(ref)
+      void save(ref)
+    }, pause))
   }
   /** From here on the field shows what the server has. */
   function release(ref: ConversationRef): void {
@@ -162,7 +165,9 @@ export function createDrafts(set: SetChat, get: GetChat, { cache, clock, flights
 
   /** One save after the other, or an earlier text would come back. */
   const save = (ref: ConversationRef) => flights.run(flightKey(get().session, `draft:${ref}`), async () => {
-    if (!own.has(ref)) return
+    const mine = own.get(ref)
+    // The save before this one may have done its work.
+    if (!mine || (mine.isStored && timers.has(ref))) return
     clock.clearTimeout(timers.get(ref))
     timers.delete(ref)
     showOnRow(ref)
