@@ -123,6 +123,7 @@ test('a forwarded mail keeps the addresses behind its words', () => {
   const complete = 'Her: https://x.no/ja, https://x.no/spor, per@x.no'
   expect([null, 'Bekreft leveringen her. https://x.no', complete].map(forwarded)).toEqual([linked, linked, complete])
   expect(htmlToText(html)).toBe('Bekreft leveringen her i dag, eller se x.no. Opp Per')
+  expect(htmlToText('<a href="https://x.no/1"><style>b{}</style></a>Hei', { links: true })).toBe('<https://x.no/1> Hei')
 })
 
 describe('folding', () => {

@@ -25,7 +25,8 @@ export function htmlToText(html: string, { links = false } = {}): string {
     const isTold = words.includes(address.replace(/^(?:https?:\/\/(?:www\.)?|mailto:)/i, '').replace(/\/$/, ''))
     if (!words.trim() || isTold || !/^(?:https?:\/\/|mailto:)[^\s<>]+$/i.test(address)) return
     if (picture) say(picture)
-    const hasBlank = pieces.at(-1)!.endsWith(' ')
+    // The words may be a style sheet's, with nothing before them that anybody reads.
+    const hasBlank = (pieces.at(-1) ?? ' ').endsWith(' ')
     pieces.push(hasBlank ? `<${address}> ` : ` <${address}>`)
   }
 
