@@ -55,16 +55,17 @@ async function findOwnUserId(client: ApiClient): Promise<string | undefined> {
 
 /** Answers whether the document lies in the bin. */
 export async function binUploaded(client: ApiClient, file: DriveFile, clock: Clock): Promise<boolean> {
-  const bin = async ({ file_id: id, revision }: DriveFile) => void (await trashFile(client, id, revision))
+  // By its own revision: what others have made of it since stays.
+  const bin = () => trashFile(client, file.file_id, file.revision)
   try {
-    await bin(file)
+    await bin()
   } catch (error) {
     if (!isUnanswered(error)) return false
     await sleep(clock, PAUSE_MS)
     try {
       await untilAnswered(async () => {
         const now = await getDriveFile(client, file.file_id)
-        if (now.status !== 'trashed') await bin(now)
+        if (now.status !== 'trashed') await bin()
       }, clock)
     } catch {
       return false

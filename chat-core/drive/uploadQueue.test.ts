@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createTransport } from '../../workspace-server/testing/transport.ts'
-import { listSpaceFiles, uploadDriveFile } from '../api/drive.ts'
+import { listSpaceFiles, updateDriveFile, uploadDriveFile } from '../api/drive.ts'
 import type { Transport } from '../api/transport.ts'
 import type { PickedFile } from '../api/types.ts'
 import { INGRID, JONAS, sessionOf } from '../chat/testing/client.ts'
@@ -198,6 +198,25 @@ test.each([
   expect(item?.status).toBe(status)
   await eventually(() => expect(calls.at(-1)!.name).toMatch(/trash$/))
   await eventually(async () => expect((await storedFiles()).map(({ title }) => title)).toEqual(stored))
+})
+
+test('a cancelled file that somebody has changed by the time the line is back stays where it is', async () => {
+  const { calls, chat, fetch, settled, target, uploads } = await openQueue()
+  const answer = stubUploads(fetch)()
+  const { faults } = office.workspace
+  faults.add({ path: '/trash', status: 502, times: 1 })
+  faults.add({ path: '/drive/files/', method: 'GET', status: 503 })
+  const [id] = uploads.getState().add([picked('plan.pdf', 'plan')], target)
+  await eventually(() => expect(calls).toHaveLength(1))
+  uploads.getState().cancel(id!)
+  answer()
+  await eventually(() => expect(calls).toHaveLength(2))
+  const { client } = chat.getState()
+  const { files: [plan] } = await listSpaceFiles(client, target.spaceId, { q: 'plan.pdf' })
+  await updateDriveFile(client, plan!.file_id, { revision: plan!.revision, title: 'Planen for mai' })
+  faults.clear()
+  expect(await settled()).toMatchObject([{ status: 'done' }])
+  expect((await storedFiles()).map(({ title }) => title)).toEqual(['Planen for mai'])
 })
 
 test.each([
