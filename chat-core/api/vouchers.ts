@@ -2,7 +2,7 @@
 import { newUuid } from '../uuid.ts'
 import { isRecord } from '../values.ts'
 import { emptyAnswer, listIn } from './answers.ts'
-import { inCompany, isUnanswered, whenToAskAgain, ZeltoHttpError, type ApiClient } from './client.ts'
+import { inCompany, isNetworkFailure, isUnanswered, whenToAskAgain, ZeltoHttpError, type ApiClient } from './client.ts'
 import { followCommand, isFinalStatus, refusedCommand, submitCommand, type CommandRecord } from './commands.ts'
 import { toldBy } from './errorText.ts'
 
@@ -162,10 +162,10 @@ export async function approveVoucher(
         return command
       })
   const submitted = await submit().catch((error: unknown) => {
-    if (!mayBeLost(error)) throw error
+    if (!isUnanswered(error)) throw error
     return submit().catch((again: unknown): VoucherApproval => {
-      // Only a plain refusal says that the first try didn't arrive either.
-      if (whenToAskAgain(again) === 'never') throw again
+      // Only a plain refusal, or a line that is still dead, says that the first try didn't arrive either.
+      if (whenToAskAgain(again) === 'never' || (isNetworkFailure(again) && !mayBeLost(error))) throw again
       return { state: 'unclear', message: toldBy(again, 'message') || null }
     })
   })

@@ -72,13 +72,20 @@ test('an approval that the server has is never called unsent, and pressing again
   expect(commands()).toHaveLength(1)
 })
 
-test('an approval that never left is not called unclear', async () => {
+test('an approval that never left is not called unclear, and one that arrived on a line that came and went not unsent', async () => {
   const { chat, get } = await open()
   await get().open(A)
-  chat.getState().client.fetcher = () => Promise.reject(new TypeError('fetch failed'))
-  await chat.getState().refreshInbox()
+  const { client, refreshInbox } = chat.getState()
+  const { fetcher } = client
+  client.fetcher = () => Promise.reject(new TypeError('fetch failed'))
+  await refreshInbox()
   await get().approve()
   expect(get().notice?.text).toMatch(/^Du er frakoblet/)
+  client.fetcher = fetcher
+  office.workspace.faults.add({ path: '/api/commands', method: 'POST', cut: true, times: 1 })
+  office.workspace.faults.add({ path: '/api/commands/', cut: true })
+  await get().approve()
+  expect(get().notice?.text).toBe(waiting)
 })
 
 test('what becomes of one voucher is never said of another', async () => {
