@@ -27,7 +27,11 @@ export function useKeptRows<Row>(
     // Once this event is over, the engine copies what stands in the page.
     const copy = () => {
       if (document.getSelection()?.isCollapsed !== false) return
-      flushSync(() => setIsCopying(true))
+      flushSync(() => {
+        // Who copies right after marking hasn't been heard yet.
+        update()
+        setIsCopying(true)
+      })
       setTimeout(() => setIsCopying(false))
     }
     document.addEventListener('copy', copy)
