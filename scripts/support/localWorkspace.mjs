@@ -44,7 +44,7 @@ export async function keepRunning(data) {
   let told = ''
   const look = async () => {
     try {
-      await startOrJoin(data)
+      if (!(await isRunning(data))) await startOrJoin(data)
       told = ''
     } catch (error) {
       // It is tried again, and told once.
